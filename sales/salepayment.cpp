@@ -255,6 +255,9 @@ void SalePayment::settleInsurance() {
     const Row line = lineOf(PaidBy::InsuranceCard);
     if (isInsured())
         throw Failure("已支付成功，不能重复支付！");
+    for (int i = 0; i < lines.count(); ++i) // it settles the whole sale
+        if (isPhone(lines.at(i).integer("LX")) && lines.at(i).number("SK") != 0)
+            throw Failure("顾客已用手机付款，不能再用医保支付！");
     Dataset answers = Dataset::ofTable("YB_JSXX");
     const Row answer = answers.append();
     bool isAsked = false;
@@ -291,6 +294,16 @@ void SalePayment::takeInsurance(const RowView& answer) {
     row.set("PayType", "10");
 }
 
+// The insurance settles the whole total. What it has paid of a write-down can't be given to the customer.
+void SalePayment::takeBackWriteDown() {
+    const Row header = sale_.head();
+    const double back = std::min(header.number("TJE"), snapped(insuredAmount() - due()));
+    if (back <= 0)
+        return;
+    header.set("TJE", snapped(header.number("TJE") - back));
+    header.set("YJS", snapped(header.number("YJS") + back));
+}
+
 // --- requests whose answer is lost
 
 const QString someMoneyCame =
@@ -305,6 +318,8 @@ void SalePayment::keepRequest(const Row& line, double amount, PaymentServices::R
     header.set("QQJE", isOpen ? QVariant(amount) : QVariant());
     if (request == PaymentServices::Paid)
         line.set("SK", amount);
+    if (line.integer("LX") == PaidBy::InsuranceCard)
+        takeBackWriteDown();
     try {
         saveCollected();
     } catch (const Failure& failure) {

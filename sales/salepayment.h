@@ -99,6 +99,7 @@ private:
     void requireNoRequest() const;
     void keepRequest(const Row& line, double amount, PaymentServices::Request request);
     void takeInsurance(const RowView& answer);
+    void takeBackWriteDown();
     bool isCollected(const RowView& line) const;
     void keepCollected();
     void saveCollected();

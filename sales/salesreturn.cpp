@@ -458,6 +458,13 @@ void SalesReturn::checkBeforePayment() const {
             throw Failure("销售出库单[" + sale + "]由医保结算，请在[前台退货]中办理退货！");
 }
 
+// Audited again, it could only ask the insurance once more.
+void SalesReturn::checkUnaudit(Database& database, const RowView& storedHeader) const {
+    SalesDocument::checkUnaudit(database, storedHeader);
+    if (!keyedRows(database, "YB_JSXX", {{kind.code, storedHeader.value("ID")}}).isEmpty())
+        throw CheckFailure("医保已按该单退费，不能取消审核！", {});
+}
+
 void SalesReturn::checkHeader() {
     const Row header = head();
     sales_.forget(); // they may have been paid meanwhile

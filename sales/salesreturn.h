@@ -40,6 +40,7 @@ protected:
     void openAmountChanged() override;
     double points(double paidWithoutPoints) const override;
 
+    void checkUnaudit(Database& database, const RowView& storedHeader) const override;
     void checkHeader() override;
     void checkLine(const RowView& line, SaveMode mode) override;
     QList<StockMove> stockMoves(const RowView& line) const override;

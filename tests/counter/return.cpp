@@ -82,6 +82,7 @@ struct CounterReturn : DocumentWindowTest {
                 line.set("JSJE", amount);
                 const double paid = amount + insurance.amount();
                 goods->head().set("XJS", paid);
+                goods->head().set("EJS", paid);
                 goods->head().set("WJS", goods->head().number("YJS") - paid);
                 return true;
             });
@@ -115,6 +116,8 @@ TEST_P(CounterReturn, ASaleComesBackByItsCopy) {
     EXPECT_EQ(run->value("select CARD_YE from BM_WLDW where BM = '30001'").toDouble(), 57.2);
     EXPECT_EQ(lastCall(), "confirm B1 C1");
     EXPECT_EQ(insuranceRows(), 1);
+    EXPECT_EQ(unaudit(*goods), "医保已按该单退费，不能取消审核！") << "nobody could audit it again";
+    EXPECT_EQ(state(), "T 10");
 }
 
 // Whoever corrects a return has it back before the same goods are paid for again.

@@ -330,6 +330,25 @@ TEST_P(Payment, TheInsuranceSettlesOnce) {
     EXPECT_EQ(later.open(), 30);
 }
 
+TEST_P(Payment, TheInsuranceTakesNothingThatIsPaidOrWrittenDown) {
+    SalePayment byPhone = payment();
+    byPhone.payByPhone(PaidBy::WeChatPay);
+    EXPECT_TRUE(refusalOf([&] { byPhone.settleInsurance(); }).contains("已用手机付款"));
+    EXPECT_EQ(storedLines(), "1 微信支付 100");
+
+    for (const auto& [writeDown, left] : {std::pair(40, 30), {20, 20}}) { // it pays 70 of the 100
+        begin();
+        sale->head().set("TJE", writeDown);
+        sale->head().set("YJS", 100 - writeDown);
+        SalePayment payment = this->payment();
+        payment.settleInsurance();
+        payment.finish();
+        EXPECT_EQ(sale->head().number("TJE"), left);
+        EXPECT_EQ(sale->head().number("XJS"), 100 - left);
+        EXPECT_EQ(sale->head().number("WJS"), 0);
+    }
+}
+
 // The answer is lost; another till takes the sale up.
 TEST_P(Payment, NobodyPaysTwiceForARequestWithoutAnAnswer) {
     using namespace PaidBy;
