@@ -11,6 +11,7 @@
 #include "documents/lockedrows.h"
 #include "gsp/approvals/approval.h"
 #include "gsp/frames/qualityrecord.h"
+#include "members/list/members.h"
 
 #include <QRegularExpression>
 
@@ -26,10 +27,10 @@ namespace {
 
 const QString agreed = "同意";
 
-// Not the record's code, nor signatures and approval, nor what posting keeps or the category says.
+// Not the record's code, nor signatures and approval, nor what the program keeps or the category says.
 QList<Column> changeableColumns(const ChangeTarget& target) {
     static const QRegularExpression kept(
-        R"(^((QZ|RQ)\d|SHR|SHRQ|DWLX|CBJJ|(YINS|YINF|YUS|YUF|WL)YE|CARD_.*|LJXF|(LJ|DX|SY)JF|ZJXFRQ)$)");
+        R"(^((QZ|RQ)\d|SHR|SHRQ|TPSJ|DWLX|CBJJ|(YINS|YINF|YUS|YUF|WL)YE|CARD_.*|LJXF|(LJ|DX|SY)JF|ZJXFRQ)$)");
     QList<Column> columns = Catalogue::instance().table(target.table)->columns;
     columns.removeIf([&](const Column& column) {
         return column.name == target.key || column.caption.isEmpty() || column.type == FieldType::Blob ||
@@ -71,6 +72,8 @@ void changeMaster(Transaction& transaction, const ChangeTarget& target, const QS
     record->open(code);
     record->head().set(field, record->enter(field, content));
     record->changed(field);
+    if (const Row partner = record->head(); partner.has("DWLX") && partner.integer("DWLX") == 3)
+        memberChanged(partner, field); // a level brings its price and discount
     record->save(transaction);
 }
 

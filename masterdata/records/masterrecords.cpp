@@ -29,6 +29,15 @@ bool exists(const QString& sql, const QVariantList& values) {
     return FormDM->MainConnection->value(sql, values).isValid();
 }
 
+bool isEntered(const RowView& record, const QString& field) {
+    return record.isNew() || record.value(field) != record.stored(field);
+}
+
+void requireListed(const RowView& record, const QString& field, const QStringList& texts) {
+    if (isEntered(record, field) && !record.isEmpty(field) && !texts.contains(record.text(field)))
+        throw CheckFailure("[" + record.column(field).caption + "]只能是" + texts.join("、") + "！", field);
+}
+
 } // namespace
 
 // --- drugs
@@ -153,20 +162,16 @@ QStringList DrugRecord::closedList(const QString& field) {
 
 void DrugRecord::check() const {
     const RowView drug = head();
-    const auto isEntered = [&](const QString& field) {
-        return drug.isNew() || drug.value(field) != drug.stored(field);
-    };
     for (const auto& [field, texts] : closedLists.asKeyValueRange())
-        if (isEntered(field) && !drug.isEmpty(field) && !texts.contains(drug.text(field)))
-            throw CheckFailure("[" + drug.column(field).caption + "]只能是" + texts.join("、") + "！", field);
+        requireListed(drug, field, texts);
     static const QRegularExpression pointsRule("^([1-4]-\\d+(\\.\\d+)?)?$");
-    if (isEntered("JFGZ") && !pointsRule.match(drug.text("JFGZ")).hasMatch())
+    if (isEntered(drug, "JFGZ") && !pointsRule.match(drug.text("JFGZ")).hasMatch())
         throw CheckFailure("积分规则由方式和数值组成，例如[2-10]：\n1-每满多少元积一分\n2-每单位积多少分\n"
                            "3-按金额的百分之几积分\n4-按毛利的百分之几积分",
                            "JFGZ");
-    if (isEntered("GHSBM"))
+    if (isEntered(drug, "GHSBM"))
         requirePartner(drug, "GHSBM", true);
-    if (isEntered("TM"))
+    if (isEntered(drug, "TM"))
         requireOwnBarCode(drug, drug.text("TM"));
 }
 
@@ -263,6 +268,7 @@ void PartnerRecord::check() const {
         throw CheckFailure("会员只能在[会员管理]中登记！", "LB");
     if (const QString refusal = isMember ? otherRefusal("HY_BJ") : QString(); !refusal.isEmpty())
         throw Failure(refusal);
+    requireListed(head(), "SYJG", PriceNameList(false));
 }
 
 void PartnerRecord::changed(const QString& field) {

@@ -44,6 +44,17 @@ TEST_P(Changing, AnAgreedRequestWritesItsContentAsTheColumnHoldsIt) {
     EXPECT_TRUE(findRequestedDocument("采购入库单", "1").isEmpty());
 }
 
+TEST_P(Changing, AMemberHasWhatHisNewLevelGives) {
+    run->execute("insert into BM_WLDW (BM, MC, DWLX, LB, HYJB, SYJG, SYZK) values ('1', '张桂芳', 3, '301', '1', "
+                 "'零售价', 100)");
+    run->execute("insert into BM_HYJB (BM, MC, JG, ZK, SB_FLAG) values ('3', '金卡会员', '会员价', 95, 'T')");
+    agreeToRequest(request("往来单位", "会员级别|编码", "3").head());
+    agreeToRequest(request("往来单位", "生日", "1990/5/1").head());
+    EXPECT_EQ(stored("select HYJB || SYJG || SB_FLAG || SR from BM_WLDW where BM = '1'"), "3会员价T1990-05-01");
+    EXPECT_EQ(stored("select cast(SYZK as int) from BM_WLDW where BM = '1'"), "95");
+    EXPECT_THROW(agreeToRequest(request("往来单位", "适用价格", "会员价格").head()), Failure);
+}
+
 TEST_P(Changing, WhatCannotBeWrittenStaysPending) {
     addMasterData();
     const std::array<QString, 3> cases[] = {
@@ -70,6 +81,7 @@ TEST_P(Changing, WhatCannotBeWrittenStaysPending) {
     EXPECT_THROW(request("药品资料", "成本均价", "1"), Failure);
     EXPECT_THROW(request("首营企业", "审核人", "我"), Failure);
     EXPECT_THROW(request("往来单位", "单位类型", "9"), Failure);
+    EXPECT_THROW(request("首营企业", "图片修改时间", "2030-01-01"), Failure);
 }
 
 TEST_P(Changing, ARequestIsDecidedOnceUntilItIsAskedAgain) {
