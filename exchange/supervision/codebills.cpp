@@ -191,8 +191,19 @@ void setUploadState(const CodeBill& bill, const Dataset& codes, std::optional<in
     });
 }
 
+bool areUploaded(const Dataset& codes) {
+    for (int i = 0; i < codes.count(); ++i)
+        if (codes.at(i).integer("Upload") != 1)
+            return false;
+    return true;
+}
+
 BillRefusal beingSent() {
     return BillRefusal("其他工作站正在上传该单据");
+}
+
+BillRefusal nothingLeft() {
+    return BillRefusal("该单据已不是审核通过的单据，或已没有监管码");
 }
 
 // Until the answer has come nobody knows, and no other workstation sends them.
@@ -244,12 +255,15 @@ Dataset billsToUpload(const Period& period, const QString& department, const QSt
 
 void UploadBillJson(const CodeBill& bill, const QString& number, const QString& baseUrl, bool again) {
     const StoredBill stored(bill, number);
+    if (stored.codes.isEmpty())
+        throw nothingLeft();
     Dataset sent = stored.codes;
-    // Another workstation may have sent them since the list was read.
-    sent.setFilter([](const RowView& code) { return code.integer("ZT") < 9 && code.integer("Upload") != 1; });
+    sent.setFilter([](const RowView& code) { return code.integer("ZT") < 9; });
     if (!again && sent.find({{"Upload", 2}}))
         throw beingSent();
-    if (!sent.isEmpty()) {
+    // A bill names all its codes, also those that went before a correction added others. Another workstation
+    // may have sent them since the list was read.
+    if (!areUploaded(sent)) {
         const QJsonObject request = uploadOf(bill, stored, sent);
         claimCodes(sent);
         try {
@@ -274,7 +288,7 @@ void markUploaded(const CodeBill& bill, const QString& number) {
 void WriteBillXml(const CodeBill& bill, const QString& number, const QString& folder) {
     const StoredBill stored(bill, number);
     if (stored.codes.isEmpty())
-        throw BillRefusal("该单据已不是审核通过的单据，或已没有监管码");
+        throw nothingLeft();
     const QByteArray content = dropFileOf(bill, stored);
     QSaveFile file(fileIn(folder, bill.billCode + bill.separator, number) +
                    ".XML"); // the client reads the folder meanwhile

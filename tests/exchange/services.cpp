@@ -1,5 +1,6 @@
 #include "core/excel/excelreader.h"
 #include "core/net/addresslookup.h"
+#include "core/net/bridge.h"
 #include "core/ui/choicebox.h"
 #include "core/ui/messages.h"
 #include "exchange/catalogues/drugcatalogue.h"
@@ -111,6 +112,21 @@ TEST_P(Services, OnlyWhatTheBridgeAcceptedIsMarked) {
     press("btAutoUpload");
     EXPECT_EQ(said, QStringList{"网络不通或" + platformName + "未启动！"});
     EXPECT_EQ(waiting(), (QStringList{"2", "3"}));
+}
+
+TEST_P(Services, ACorrectedDocumentIsSentWithAllItsCodes) {
+    document("RKD", "1", "G1", {"81", "82"});
+    const CodeBill& bill = *codeBill("RKD");
+    const QString url = BridgeBaseUrl(address.toString());
+    UploadBillJson(bill, "1", url, false);
+    run->execute("insert into JG_JGDTB (DJLX, DJID, UID, CODE, ZT, SJ) values ('RKD', '1', 'U', '83', 1, ?)",
+                 {QDateTime(FormDM->BusinessDate, QTime(10, 0))});
+    UploadBillJson(bill, "1", url, false);
+    EXPECT_EQ(server->requests().last().json()["CodeList"], "81,82,83");
+    UploadBillJson(bill, "1", url, false);
+    EXPECT_EQ(server->requests().size(), 2) << "another workstation has sent it";
+    run->execute("update RKD_ZB set SH = 'F'");
+    EXPECT_THROW(UploadBillJson(bill, "1", url, false), BillRefusal);
 }
 
 TEST_P(Services, WhatAnotherWorkstationSendsIsNotSentFromAnOldList) {
