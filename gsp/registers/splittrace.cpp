@@ -51,7 +51,7 @@ Dataset traceSplitSales(const RowView& unpacking) {
     if (left > 0)
         first.set("KCSL", left);
     Condition where = movingStockOf("Z.BMBM", OwningDeptCode(unpacking.text("BMBM")));
-    where += {"Z.SH = 'T' and Z.RQ >= (select RQ from CLD_ZB where ID = ?) and M.YPBM = ? and "
+    where += {"Z.SH = 'T' and M.SL <> 0 and Z.RQ >= (select RQ from CLD_ZB where ID = ?) and M.YPBM = ? and "
               "coalesce(M.SCPH, '') = coalesce(?, '')",
               {unpacking.text("ID"), unpacking.text("YPBM"), unpacking.text("SCPH")}};
     const Dataset sales = FormDM->MainConnection->select(

@@ -30,6 +30,7 @@ TEST_P(Tracing, ASplitBatchIsFollowedUntilItIsSoldOut) {
         run->execute("insert into XSD_MX (ID, XH, YPBM, SCPH, SL) values (?, 1, '1', 'B', 5)",
                      {QString::number(day)});
     }
+    run->execute("insert into XSD_MX (ID, XH, YPBM, SCPH, SL) values ('2', 2, '1', 'B', 0)"); // money off
     run->execute("insert into BM_BM (BM, MC, FL, LX) values ('0101', '诊室', '01', '科室')");
     run->execute("update XSD_ZB set BMBM = '0101' where ID = '2'"); // from the same stock
     const Dataset unpacked = FormDM->MainConnection->select(splitSales.select, {}, splitSales.table);
