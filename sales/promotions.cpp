@@ -149,9 +149,25 @@ void Sale::giveSameDrug(const RowView& sold, double pieces, double off) {
     gift.set("HJ", -off);
 }
 
-// For all doses together.
-void Sale::setGivenQuantity(const Row& line, double quantity) {
-    line.set("SL", RoundDecimals(FormDM->QtyDecimals, quantity));
+// For all doses together. Answers whether it is another one than before, which may have come from several
+// batches and then has as many lines.
+bool Sale::setGivenQuantity(const Row& line, double quantity) {
+    QList<Row> others;
+    double before = line.number("SL");
+    for (int i = 0; i < lines.count(); ++i)
+        if (const Row other = lines.at(i); !(other == line) && other.text("YPBM") == line.text("YPBM") &&
+                                           other.flag("ZP") == line.flag("ZP") &&
+                                           givenWith(other) == givenWith(line)) {
+            others << other;
+            before += other.number("SL");
+        }
+    quantity = RoundDecimals(FormDM->QtyDecimals, quantity);
+    const bool isOther = snapped(before - quantity) != 0;
+    if (!isOther && !others.isEmpty())
+        return false;
+    for (const Row& other : std::as_const(others))
+        lines.remove(other);
+    line.set("SL", quantity);
     line.set("XS", line.number("SL") / doses());
     CalcSalesLinePackages("XS", line, lineRules(), doses());
     // A batch that somebody chose stays while it has enough.
@@ -159,6 +175,7 @@ void Sale::setGivenQuantity(const Row& line, double quantity) {
     const RowView chosen = batchOfLine(batches, line);
     if (quantity > 0 && !(keepsBatch(line) && chosen && chosen.number("KYSL") >= line.number("SL")))
         takeStock(line, batches);
+    return isOther;
 }
 
 // Answers the line of a drug that comes with another one, made anew when there is none. No line when the
@@ -224,11 +241,10 @@ void Sale::applyKit(const QString& drug) {
         const Row line = lineBesides(drug, parts.at(i).text("KBBM"));
         if (!line)
             continue;
-        const double before = line.number("SL");
-        setGivenQuantity(line, quantity * parts.at(i).number("KBSL"));
+        const bool isOther = setGivenQuantity(line, quantity * parts.at(i).number("KBSL"));
         if (line.isEmpty("YJ")) // it is new
             priceLine(line);
-        else if (line.number("SL") != before)
+        else if (isOther)
             refuse(priceQuantity(line));
     }
 }

@@ -138,7 +138,7 @@ private:
     void giveSameDrug(const RowView& sold, double pieces, double off);
     void giveOtherDrug(const QString& drug, const RowView& scheme, double times);
     void removeGifts(const QString& drug);
-    void setGivenQuantity(const Row& line, double quantity);
+    bool setGivenQuantity(const Row& line, double quantity);
     Row lineBesides(const QString& owner, const QString& drug);
     void applyKit(const QString& drug);
     void learnDeclined();

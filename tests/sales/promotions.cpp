@@ -188,6 +188,35 @@ TEST_P(Promotions, APartOfAKitKeepsItsPriceWhateverItCostsByNow) {
     }
 }
 
+TEST_P(Promotions, WhatComesFromSeveralBatchesIsGivenOnce) {
+    run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL, KYSL) values "
+                 "('01', '0101', 'A2', 'B1', 6, 6), ('01', '0101', 'A2', 'B2', 8, 8)");
+    run->execute("insert into YP_KB (YPBM, KBBM, KBSL) values ('M1', 'A2', 5)");
+    for (const bool isKit : {false, true}) {
+        promote("M1", isKit ? "MZSL=0" : "MZSL=1 ZPBM=A2 ZPSL=5");
+        run->execute("update BM_YP set KB_FLAG = ? where BM = 'M1'", {isKit ? "T" : "F"});
+        Sale sale;
+        sale.startNew();
+        scan(sale, {"6903", "+2"});
+        const double due = sale.head().number("YJS");
+        ASSERT_EQ(due, isKit ? 94 : 4);
+        const auto given = [&] { return sale.lines.sum("SL") - sale.lines.at(0).number("SL"); };
+
+        asker.yes = false; // he thinks again once the stock is known
+        sale.askAboutStock(asker);
+        ASSERT_EQ(sale.lines.count(), 3);
+        scan(sale, {"6904"});
+        EXPECT_EQ(given(), 10 + 1);
+        EXPECT_EQ(sale.head().number("YJS"), due + 3);
+        ASSERT_EQ(audit(sale), "");
+        ASSERT_EQ(unaudit(sale), "");
+        type(sale, sale.lines.at(0), "XS", "1");
+        EXPECT_EQ(given(), 5 + 1);
+        EXPECT_EQ(sale.head().number("YJS"), due / 2 + 3);
+        sale.remove();
+    }
+}
+
 TEST_P(Promotions, SeveralDosesCountOnce) {
     run->execute("insert into YP_KB (YPBM, KBBM, KBSL) values ('N1', 'A1', 2)");
     run->execute("update BM_YP set KB_FLAG = 'T' where BM = 'N1'");
