@@ -48,7 +48,12 @@ Pager::Pager(const QString& window, const QString& cap, int usualSize) : window_
     size_->setButtonSymbols(QSpinBox::NoButtons);
     size_->setToolTip("值为[0]时不分页");
     connect(size_, &QSpinBox::valueChanged, this, [this](int size) { wanted_ = size; });
-    connect(size_, &QSpinBox::editingFinished, this, [this] { turnTo(1); });
+    // It is also left when its tab is: whoever hides the list gives the focus to the next box.
+    connect(size_, &QSpinBox::editingFinished, this, [this, before = size_->value()]() mutable {
+        const int size = size_->value();
+        if (std::exchange(before, size) != size)
+            turnTo(1);
+    });
 
     const auto button = [this](const char* text, const char* name, std::function<int()> page) {
         auto* button = new QToolButton;

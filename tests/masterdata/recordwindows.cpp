@@ -419,6 +419,8 @@ TEST_F(DrugWindow, PagesFollowTheRecord) {
     EXPECT_EQ(shown(), "13");
     list->findChild<QToolButton*>("tbLast")->click();
     EXPECT_EQ(shown(), "45");
+    emit size->editingFinished();
+    EXPECT_EQ(shown(), "45") << "nobody has changed it";
     list->refresh("0101");
     EXPECT_EQ(shown(), "13");
     list.reset();
