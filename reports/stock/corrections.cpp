@@ -6,6 +6,7 @@
 #include "documents/document.h"
 #include "documents/goods/stockposting.h"
 #include "documents/lockedrows.h"
+#include "documents/received.h"
 #include "masterdata/lookup/places.h"
 
 namespace {
@@ -233,5 +234,6 @@ void Recosting::apply(double cost) const {
         postStock({transaction, Posting::Audit}, moves, {});
         lines.apply(transaction);
         header.apply(transaction);
+        markChanged(transaction.database(), header.table(), number); // the head office has the former cost
     });
 }

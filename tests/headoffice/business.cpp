@@ -1,6 +1,7 @@
 #include "core/data/catalogue.h"
 #include "counter/shift.h"
 #include "documents/received.h"
+#include "reports/stock/corrections.h"
 #include "sales/orders/salesorder.h"
 #include "sales/sale.h"
 #include "stock/transfer/arrival.h"
@@ -74,6 +75,13 @@ TEST_P(StoresBusiness, ASaleIsBookedAsAtItsOwnAuditWithoutAnyGuard) {
     EXPECT_EQ(there("select YINSYE, YUSYE, WLYE, CARD_YE, LJXF, SYJF, ZJXFRQ from BM_WLDW where BM = 'M1'"),
               "70 -30 100 -30 100 40 2026-09-08");
     office->work([] { EXPECT_EQ(Shift().handover.current().number("SL1"), 0); });
+}
+
+TEST_P(StoresBusiness, ANewCostOfASaleThatHasGoneIsTold) {
+    addSale("S1", "K1");
+    EXPECT_EQ(office->upload(request()), "");
+    Recosting{"销售出库单", "S1", "A1", "B1"}.apply(7);
+    EXPECT_TRUE(office->upload(request()).contains("[S1]没有接收：总店的同号单据与它不同"));
 }
 
 TEST_P(StoresBusiness, EveryOrderLearnsWhatArrived) {
