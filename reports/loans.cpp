@@ -62,7 +62,7 @@ Dataset loanRows(const Loans& is, const QList<GridColumn>& columns, const Report
 ReportDefinition loans(const Loans& is) {
     QList<GridColumn> columns = drugColumns();
     for (const Choice& amount : is.amounts)
-        columns << GridColumn{.field = amount.value, .caption = amount.text};
+        columns << quantityColumn(amount.value, amount.text);
     return {.name = "TFormKc" + is.number,
             .caption = is.caption,
             .conditionList = "KC_" + is.number,

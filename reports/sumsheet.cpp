@@ -163,7 +163,7 @@ GridColumn quantityColumn(const QString& field, const QString& caption) {
 }
 
 GridColumn amountColumn(const QString& field, const QString& caption) {
-    return {.field = field, .caption = caption, .width = 95, .decimals = FormDM->DecimalsOf(field)};
+    return {.field = field, .caption = caption, .width = 95, .decimals = 2};
 }
 
 GridColumn rateColumn(const QString& field, const QString& caption) {

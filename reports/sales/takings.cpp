@@ -55,7 +55,7 @@ void showFurtherMethods(ReportForm& form, qsizetype usual) {
     for (const Column& column : form.rows().columns())
         if (column.name != "Sort" &&
             std::ranges::find(columns, column.name, &GridColumn::field) == columns.end())
-            columns << GridColumn{.field = column.name, .width = columns.last().width};
+            columns << amountColumn(column.name, column.caption);
     form.grid()->setColumns(columns);
 }
 

@@ -58,6 +58,16 @@ TEST_P(MoneyReports, WhatWasSettledOfAnUnauditedDocumentStaysWithThePartner) {
     }
 }
 
+TEST_P(MoneyReports, MoneyHasCentsWhereDrugsAreCountedInWholePacks) {
+    run->execute("update GG_TB_XS set XSW = 0 where MC = '数量'");
+    FormDM->Renew();
+    run->execute("insert into XTD_ZB (ID, RQ, SH, BMBM) values ('R', ?, 'T', '01')", {FormDM->BusinessDate});
+    run->execute("insert into XTD_JS (ID, XH, BM, JSJE) values ('R', 1, '01', 17.8)");
+    ReportForm form(receiptsAndPaymentsByDocument());
+    form.run();
+    EXPECT_EQ(form.grid()->cellText(0, "JS"), "17.80");
+}
+
 TEST_P(MoneyReports, BalancesSumAllPagesButOnlyWhomTheUserMaySee) {
     run->execute("update BM_WLDW set YINFYE = 40, WLYE = -40 where BM = '10002'");
     run->execute("update BM_WLDW set YINSYE = 15, WLYE = 15 where BM = '20001'");
