@@ -1,5 +1,6 @@
 // What was sold on prescriptions, by drug. Returns aren't taken off.
 #include "core/rules/context.h"
+#include "core/rules/names.h"
 #include "reports/sales/salesreports.h"
 #include "reports/sumsheet.h"
 
@@ -27,9 +28,23 @@ void offerStaff(ReportForm& form) {
     }
 }
 
+// A prescription names its people as they were called then. Doctors of other houses are no employees.
+Condition signedBy(const ReportRequest& asked, const QString& field) {
+    const QString employee =
+        asked.isLimited(field)
+            ? FormDM->MainConnection
+                  ->value("select BM from BM_YG where MC = ? order by QY_FLAG desc limit 1",
+                          {asked.value(field)})
+                  .toString()
+            : QString();
+    return employee.isEmpty() ? sameAs(asked, field, "C." + field) : isNameOf("C." + field, employee);
+}
+
 DocumentSums prescribed(const ReportRequest& asked) {
     Condition where = auditedIn(asked);
-    for (const QString field : {"CFYS", "SFYS", "TPRY", "CFLX", "CFLY"})
+    for (const char* person : {"CFYS", "SFYS", "TPRY"})
+        where += signedBy(asked, person);
+    for (const QString field : {"CFLX", "CFLY"})
         where += sameAs(asked, field, "C." + field);
     return {.passes = {{linesOf("XSD") + " join CFD_ZB C on C.ID = Z.ID_CFD",
                         where,

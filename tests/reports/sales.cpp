@@ -143,6 +143,10 @@ TEST_P(SalesReports, ReturnsCountNeitherForSlowMoversNorForPrescriptions) {
     run->execute("update XSD_ZB set ID_CFD = 'C1'");
     EXPECT_EQ(numbers(rowsOf(prescriptionSales(), {{"CFYS", "王医生"}}), "XSJE"), "36 36");
     EXPECT_EQ(numbers(rowsOf(prescriptionSales(), {{"CFYS", "王"}}), "XSJE"), "-");
+    run->execute("insert into BM_YG (BM, MC, QY_FLAG) values ('E9', '王晓医生', 'T')");
+    run->execute("insert into GG_SCBM (TableName, BM) values ('BM_YG.E9', '王医生')");
+    EXPECT_EQ(numbers(rowsOf(prescriptionSales(), {{"CFYS", "王晓医生"}}), "XSJE"), "36 36")
+        << "whatever he was called when he signed";
 }
 
 TEST_P(SalesReports, ABatchIsFollowedToItsBuyers) {
