@@ -647,7 +647,7 @@ Report ReportForm::report() const {
         if (filter(field))
             values[name] = asked_.names.value(field);
     for (const auto& [field, name] : is_.changingTitles.asKeyValueRange()) {
-        values[name] = grid_->caption(field);
+        values[name] = grid_->caption(field).section('|', -1);
         if (!grid_->isShown(field))
             report.leftOut << field;
     }
@@ -699,7 +699,8 @@ void ReportForm::designFormat() {
     QList<GridColumn> columns = grid_->columns();
     for (GridColumn& column : columns)
         if (is_.changingTitles.contains(column.field)) {
-            column.caption = "{{" + is_.changingTitles[column.field] + "}}";
+            const QString group = column.caption.left(column.caption.lastIndexOf('|') + 1);
+            column.caption = group + "{{" + is_.changingTitles[column.field] + "}}";
             column.visible = true;
         }
     Dataset rows = firstOf(rows_, 60); // the sample is laid out at every pause in typing

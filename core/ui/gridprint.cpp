@@ -11,6 +11,7 @@ Dataset shownTable(const DataGrid& grid) {
         if (!grid.isShown(column.field) || !rows.has(column.field))
             continue;
         Column is = rows.column(column.field);
+        is.name = column.field; // PostgreSQL has small letters for what a query calculates
         is.caption = grid.caption(column.field);
         is.see.clear();          // the grid has asked
         is.defaultValue.clear(); // a row of totals begins empty

@@ -128,7 +128,7 @@ Dataset stockOutsideLimits(const ReportRequest& asked) {
 }
 
 Dataset batchesOf(const ReportRequest& asked, const RowView& drug) {
-    Condition where{"K.YPBM = ?", {drug.value("YPBM")}};
+    Condition where{"K.YPBM = ? and K.CKBM <> ''", {drug.value("YPBM")}}; // reservations lie nowhere
     where += inStock(asked);
     return FormDM->MainConnection->select("select K.SCPH, K.SCRQ, K.YXQZ, K.KCSL, W.BM, W.MC, W.DZ, W.DH, "
                                           "W.SJ from KC_KCDTB K left join BM_WLDW W "

@@ -255,7 +255,7 @@ ReportDefinition stockChanges() {
     report.variables = [](const ReportForm& form) {
         return QVariantMap{{"汇总方式", form.asked().value("Mode")}};
     };
-    report.changingTitles = {{"QC", "期初标题"}, {"QM", "期末标题"}};
+    report.changingTitles = {{"QC", "期初标题"}, {"TZ", "成本调整标题"}, {"QM", "期末标题"}};
     return report;
 }
 

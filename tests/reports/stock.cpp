@@ -1,5 +1,7 @@
+#include "core/print/layouts.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/fieldform.h"
+#include "core/ui/gridprint.h"
 #include "masterdata/dialogs.h"
 #include "reports/sales/salesreports.h"
 #include "reports/stock/corrections.h"
@@ -87,6 +89,9 @@ TEST_P(StockReports, ValuesOfBatchesAddUpAsTheyAreShown) {
     press(form, "tbHZ");
     search(form, "莫西林");
     EXPECT_EQ(form.grid()->footerText("LSJE"), "6.00") << "1.33 + 3.00 + 1.67";
+    Report first = form.report();
+    first.lines = shownTable(*form.grid());
+    EXPECT_TRUE(reportTemplate(first).contains("SUM.LSJE")) << "a new format adds them up, too";
 }
 
 TEST_P(StockReports, AnotherCategoryIsListedAtOnce) {
@@ -378,7 +383,11 @@ TEST_P(StockReports, StockIsComparedWithTheLimitsThatHold) {
     EXPECT_EQ(levels("%", "上限报警"), " ");
     run->execute(
         "insert into YP_KCYJ (BMBM, YPBM, MIN_KC, MAX_KC) values ('02', 'A1', 0, 3), ('02', 'A2', 5, 9)");
+    run->execute(
+        "insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, YDSL, KYSL) values ('02', '', 'A1', 'O1', 1, -1)");
     EXPECT_EQ(levels("02", "上限报警"), "A1 2");
+    EXPECT_EQ(column(*form.findChild<DataGrid*>("DBGridEh2")->dataset(), "SCPH"), "B3")
+        << "an order that reserved some is no batch";
     EXPECT_EQ(levels("02", "下限报警"), " ") << "a drug without limits of its own has none anywhere";
     FormDM->UserLoginName = "clerk";
     FormDM->DeptRights = "'02'";
