@@ -81,7 +81,9 @@ TEST_P(StoresBusiness, ANewCostOfASaleThatHasGoneIsTold) {
     addSale("S1", "K1");
     EXPECT_EQ(office->upload(request()), "");
     Recosting{"销售出库单", "S1", "A1", "B1"}.apply(7);
-    EXPECT_TRUE(office->upload(request()).contains("[S1]没有接收：总店的同号单据与它不同"));
+    const Period tomorrow{today.to.addDays(1), today.to.addDays(1)};
+    EXPECT_TRUE(office->upload({allOf(TableGroup::Documents), tomorrow})
+                    .contains("[S1]没有接收：总店的同号单据与它不同"));
 }
 
 TEST_P(StoresBusiness, EveryOrderLearnsWhatArrived) {
