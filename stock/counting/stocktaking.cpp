@@ -12,6 +12,9 @@
 
 namespace {
 
+// Whoever counts reads them on the box and the shelf, where the book may be wrong.
+const QStringList readOnShelf = {"SCRQ", "YXQZ", "HWBH"};
+
 const char noLines[] = "还没有填写盘点药品明细呢！";
 
 bool isSame(double one, double other) {
@@ -98,6 +101,7 @@ void Stocktaking::takeBook(const Row& line, const RowView& drug, const RowView& 
     line.set("SPSL", line.value("ZMSL"));
     line.set("SL", {});
     line.set("JE", {});
+    line.set("GZNR", {});
     const QString code = line.text("YPBM");
     if (line.isEmpty("HWBH"))
         line.set("HWBH", DefaultShelf(stockDepartment(), storehouse(), code, {},
@@ -156,6 +160,10 @@ void Stocktaking::cellChanged(const Row& line, const QString& field) {
     } else if (field == "FLAG" || field == "SCPH") {
         recalculateTotals();
     } else {
+        if (readOnShelf.contains(field)) {
+            line.set("GZNR", QString(line.text("GZNR").remove(field + ' ') + field + ' '));
+            line.set("FLAG", "T");
+        }
         StorehouseDocument::cellChanged(line, field);
     }
 }
@@ -169,7 +177,7 @@ void Stocktaking::recalculateTotals() {
         }
     refuse(rangeRefusal("总数量", quantity));
     refuse(rangeRefusal("总金额", amount));
-    head().set("ZSL", RoundMoney(quantity));
+    head().set("ZSL", RoundDecimals(std::max(2, FormDM->QtyDecimals), quantity));
     head().set("ZJE", RoundMoney(amount));
 }
 
@@ -301,6 +309,24 @@ QList<StockMove> Stocktaking::stockMoves(const RowView& line) const {
     return {move};
 }
 
+void Stocktaking::correctBatches(const Booking& booking) const {
+    QList<QVariantList> keys;
+    for (int i = 0; i < lines.count(); ++i)
+        if (const RowView line = lines.at(i); !line.isEmpty("GZNR"))
+            keys << QVariantList{stockDepartment(), storehouse(), line.value("YPBM"), line.value("SCPH")};
+    if (keys.isEmpty())
+        return;
+    Dataset stock = lockedRows(booking.transaction, "KC_KCDTB", keys);
+    for (int i = 0; i < lines.count(); ++i) {
+        const RowView line = lines.at(i);
+        const Row batch = stock.find({{"YPBM", line.value("YPBM")}, {"SCPH", line.value("SCPH")}});
+        for (const QString& field : line.text("GZNR").split(' ', Qt::SkipEmptyParts))
+            if (batch && !line.isEmpty(field))
+                batch.set(field, line.value(field));
+    }
+    stock.apply(booking.transaction);
+}
+
 void Stocktaking::checkBook(Database& database, bool isBooked) const {
     const auto keyOf = [](const RowView& row) { return keyText({row.text("YPBM"), row.text("SCPH")}); };
     QList<QVariantList> keys;
@@ -375,6 +401,8 @@ void Stocktaking::markSheet(Database& database, bool isUsed) const {
 
 void Stocktaking::book(const Booking& booking) {
     StorehouseDocument::book(booking);
+    if (booking.isAudit())
+        correctBatches(booking);
     if (!booking.isReceived)
         markSheet(booking.database(), booking.isAudit());
     // Only now are all rows locked, also those that the posting had to make.

@@ -35,6 +35,38 @@ TEST_P(Counting, OnlySelectedLinesAreBookedAndOnlyWhileTheBookStands) {
     EXPECT_EQ(stock("A1", "B2").number("KYSL"), 10);
 }
 
+// A later count corrects nothing that nobody has typed into it.
+TEST_P(Counting, WhatIsReadOnTheBoxCorrectsTheBook) {
+    stockTwoBatches();
+    run->execute("update KC_KCDTB set YXQZ = '2030-01-01', HWBH = 'H1'");
+    Stocktaking count, other;
+    for (Stocktaking* each : {&count, &other}) {
+        each->startNew();
+        each->generateFromBook({});
+    }
+    type(count, count.lines.at(0), "YXQZ", "2029-05-31");
+    type(count, count.lines.at(1), "HWBH", "H2");
+    ASSERT_EQ(audit(count), "");
+    EXPECT_EQ(stock("A1", "B1").date("YXQZ"), QDate(2029, 5, 31));
+    EXPECT_EQ(stock("A1", "B1").text("HWBH"), "H1");
+    EXPECT_EQ(stock("A1", "B2").text("HWBH"), "H2");
+    other.selectAll(true);
+    ASSERT_EQ(audit(other), "");
+    EXPECT_EQ(stock("A1", "B1").date("YXQZ"), QDate(2029, 5, 31));
+    EXPECT_EQ(stock("A1", "B2").text("HWBH"), "H2");
+}
+
+TEST_P(Counting, ATotalHasTheDecimalsOfItsQuantities) {
+    run->execute("update GG_TB_XS set XSW = 3 where MC = '数量'");
+    FormDM->LoadOptions();
+    stockTwoBatches();
+    Stocktaking count;
+    count.startNew();
+    count.generateFromBook({});
+    type(count, count.lines.at(0), "SPSL", "12.125");
+    EXPECT_EQ(count.head().number("ZSL"), 2.125);
+}
+
 // Staff answer for what is missing at the selling price.
 TEST_P(Counting, StockMovesByCostWhateverPriceStaffAnswerFor) {
     stockTwoBatches();
