@@ -81,12 +81,17 @@ void PurchaseDocument::takePartner(const RowView& supplier) {
         repriceLines();
 }
 
+// What came free isn't charged because the rest gets another discount or price.
+static bool isFree(const RowView& line) {
+    return line.number("ZK") == 0 && line.number("DJ") == 0;
+}
+
 void PurchaseDocument::repriceLines() {
     if (!lastSupplierPrices)
         return;
     const Dataset drugs = drugsOf(lines);
     for (int i = 0; i < lines.count(); ++i)
-        if (const RowView drug = drugs.find({{"BM", lines.at(i).text("YPBM")}}))
+        if (const RowView drug = drugs.find({{"BM", lines.at(i).text("YPBM")}}); drug && !isFree(lines.at(i)))
             priceLine(lines.at(i), usualPrice(drug));
     recalculateTotals();
 }
@@ -96,6 +101,8 @@ void PurchaseDocument::fieldChanged(const QString& field) {
     if (field != "ZDZK")
         return;
     for (int i = 0; i < lines.count(); ++i) {
+        if (isFree(lines.at(i)))
+            continue;
         lines.at(i).set("ZK", discount());
         refuse(CalcLineFromTrackedPrice("ZK", lines.at(i), lineRules()));
     }

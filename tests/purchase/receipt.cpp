@@ -52,6 +52,20 @@ TEST_P(Receipt, NothingComesInBeforeItsApproval) {
     EXPECT_TRUE(receipt.lines.at(0).isEmpty("YPBM"));
 }
 
+TEST_P(Receipt, WhatCameFreeStaysFreeWhateverTheRestCosts) {
+    GoodsReceipt receipt;
+    fill(receipt, "A1", "B1", 10, 8);
+    addLine(receipt, "A2", "B1", 1, 0);
+    receipt.enter("ZDZK", "90", asker);
+    EXPECT_EQ(receipt.head().number("ZHJ"), 72);
+    receipt.lastSupplierPrices = true;
+    receipt.repriceLines();
+    EXPECT_EQ(receipt.lines.at(1).number("DJ"), 0);
+    type(receipt, receipt.lines.at(1), "DJ", "4");
+    receipt.enter("ZDZK", "50", asker);
+    EXPECT_NE(receipt.lines.at(1).number("HJ"), 0);
+}
+
 TEST_P(Receipt, ASupplierChosenLaterMustDealInWhatTheLinesHave) {
     run->execute("insert into BM_WLDW (BM, MC, DWLX, JYFW) values ('S2', '器械公司', 1, '医疗器械')");
     GoodsReceipt receipt;
