@@ -112,8 +112,12 @@ void Assembly::expand() {
 }
 
 void Assembly::renewLines() {
-    if (!storehouse().isEmpty() && !head().isEmpty("YPBM"))
-        expand();
+    if (storehouse().isEmpty() || head().isEmpty("YPBM"))
+        return;
+    const QVariant fee = head().value("FY"); // may have been typed
+    expand();
+    head().set("FY", fee);
+    recalculateTotals();
 }
 
 void Assembly::takeDrug(const RowView& drug, DrugEntry entry, Asker&) {

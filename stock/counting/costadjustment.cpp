@@ -56,13 +56,18 @@ void CostAdjustment::requireResidues(Database& database, bool isBooked) const {
         const RowView stock = found.isEmpty() ? RowView() : found.at(0);
         const double expected = isBooked ? 0 : line.number("JE");
         if (!stock || stock.number("KCSL") != 0 || snapped(stock.number("KCJE") - expected) != 0)
-            throw LineRefusal("当前行药品的库存金额已发生变化，请重新选择[仓库]！", i);
+            throw LineRefusal("当前行药品的库存金额已发生变化，请重新审核！", i);
     }
 }
 
 bool CostAdjustment::ask(Posting posting, Asker& asker) {
     if (posting == Posting::Audit)
-        requireResidues(*FormDM->MainConnection, false);
+        try {
+            requireResidues(*FormDM->MainConnection, false);
+        } catch (const LineRefusal&) {
+            findResidues();
+            throw Failure("库存金额已发生变化，明细已重新生成，请核对后再审核！");
+        }
     return StorehouseDocument::ask(posting, asker);
 }
 

@@ -71,6 +71,11 @@ TEST_P(Prices, OnlyEmptyBatchesLoseTheirResidue) {
     EXPECT_EQ(stock("A1", "B2").number("KCJE"), 5);
     ASSERT_EQ(unaudit(adjustment), "");
     EXPECT_EQ(stock("A1", "B1").number("KCJE"), -0.03);
+    // A draft follows what has changed since.
+    run->execute("update KC_KCDTB set KCJE = -0.05 where SCPH = 'B1'");
+    EXPECT_TRUE(audit(adjustment).contains("已重新生成"));
+    ASSERT_EQ(audit(adjustment), "");
+    EXPECT_EQ(stock("A1", "B1").number("KCJE"), 0);
 }
 
 } // namespace
