@@ -43,6 +43,10 @@ void storeGoods(const QJsonObject& goods) {
         const Row row = stored.isEmpty() ? stored.append() : stored.at(0);
         for (const QString& field : brought)
             row.set(field, textOf(field));
+        if (row.isEmpty("ypbm")) // the drug may know its goods already
+            row.set("ypbm", transaction.database()
+                                .value("select BM from BM_YP where SKBM = ? order by BM", {textOf("spid")})
+                                .toString());
         stored.apply(transaction);
     });
 }

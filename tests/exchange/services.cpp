@@ -194,8 +194,10 @@ TEST_P(Services, ADamagedPackageLeavesTheClientAsItIs) {
 
 TEST_P(Services, ADownloadKeepsWhatItDoesNotBringAndSaysWhenItIsIncomplete) {
     run->execute("insert into SK_YPXX (spid, spmch, ypbm, jj, yujts) values ('sp001', 'old', 'A1', 3, 5)");
+    run->execute("update BM_YP set SKBM = 'SP002' where BM = 'A2'");
     downloadWholesalerCatalogue([](int done, int) { return done < 13; });
     EXPECT_EQ(text("select count(*) from SK_YPXX"), "13");
+    EXPECT_EQ(text("select ypbm from SK_YPXX where spid = 'SP002'"), "A2") << "the drug knew it before";
     downloadWholesalerCatalogue([](int, int) { return true; });
     EXPECT_EQ(text("select count(*) from SK_YPXX"), "25");
     EXPECT_EQ(text("select spmch || ypbm from SK_YPXX where spid = 'SP001' and jj = 3 and yujts is null"),
