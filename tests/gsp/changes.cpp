@@ -45,12 +45,14 @@ TEST_P(Changing, AnAgreedRequestWritesItsContentAsTheColumnHoldsIt) {
 }
 
 TEST_P(Changing, AMemberHasWhatHisNewLevelGives) {
-    run->execute("insert into BM_WLDW (BM, MC, DWLX, LB, HYJB, SYJG, SYZK) values ('1', '张桂芳', 3, '301', '1', "
-                 "'零售价', 100)");
+    run->execute(
+        "insert into BM_WLDW (BM, MC, DWLX, LB, HYJB, SYJG, SYZK) values ('1', '张桂芳', 3, '301', '1', "
+        "'零售价', 100)");
     run->execute("insert into BM_HYJB (BM, MC, JG, ZK, SB_FLAG) values ('3', '金卡会员', '会员价', 95, 'T')");
     agreeToRequest(request("往来单位", "会员级别|编码", "3").head());
     agreeToRequest(request("往来单位", "生日", "1990/5/1").head());
-    EXPECT_EQ(stored("select HYJB || SYJG || SB_FLAG || SR from BM_WLDW where BM = '1'"), "3会员价T1990-05-01");
+    EXPECT_EQ(stored("select HYJB || SYJG || SB_FLAG || SR from BM_WLDW where BM = '1'"),
+              "3会员价T1990-05-01");
     EXPECT_EQ(stored("select cast(SYZK as int) from BM_WLDW where BM = '1'"), "95");
     EXPECT_THROW(agreeToRequest(request("往来单位", "适用价格", "会员价格").head()), Failure);
 }
