@@ -540,6 +540,8 @@ void DocumentForm::save() {
 }
 
 void DocumentForm::pressAudit() {
+    if (isDraft() && needsReview()) // its button is off: whoever comes by a key or a list is told why
+        return post(Posting::Audit);
     audit_->click();
 }
 void DocumentForm::pressUnaudit() {

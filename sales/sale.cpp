@@ -488,7 +488,8 @@ void Sale::describe(const Row& line, const RowView& drug) const {
     line.set("KB", drug.text("KB_FLAG"));
     line.set("DJ_LSJ", drug.value("LSJ"));
     line.set("DJ_ZDJ", drug.value("ZDJ"));
-    const bool joinsNone = schemes_.isEmpty() || isKnownWithout(drug, "InScheme");
+    // What is always given away would be taken for the gift of a promotion.
+    const bool joinsNone = line.flag("ZP") || schemes_.isEmpty() || isKnownWithout(drug, "InScheme");
     line.set("ZPCX", joinsNone ? QString() : promotionOf(drug.text("BM"), stockDepartment(), schemes_));
 }
 

@@ -51,7 +51,13 @@ QString priceDecimalsRefusal(int decimals) {
 }
 
 QString quantityDecimalsRefusal(int decimals) {
-    return decimalsRefusal("数量小数位数", decimals, finerValue("KC_KCDTB", "YPBM", {"KCSL"}, decimals));
+    QString finer;
+    // What others are made of or come with is multiplied, and rounded only then.
+    for (const auto& [table, quantity] :
+         {std::pair("KC_KCDTB", "KCSL"), {"YP_ASS", "ASS_NUM"}, {"YP_SPLIT", "SPLIT_NUM"}, {"YP_KB", "KBSL"}})
+        if (finer.isEmpty())
+            finer = finerValue(table, "YPBM", {quantity}, decimals);
+    return decimalsRefusal("数量小数位数", decimals, finer);
 }
 
 QString currentMonthRefusal(const QDate& first) {

@@ -119,6 +119,15 @@ TEST_P(Promotions, ADrugThatIsPaidForAfterAllHasItsPromotionBack) {
     }
 }
 
+TEST_P(Promotions, ADrugThatIsAlwaysGivenAwayNeedsNoneToBeOnTheSale) {
+    run->execute("update BM_YP set ZP_FLAG = 'T' where BM = 'M1'");
+    promote("M1", "MZSL=2 ZSJE=1");
+    Sale sale;
+    sale.startNew();
+    scan(sale, {"6903", "+2", "6904"});
+    EXPECT_EQ(linesOf(sale), (QStringList{"M1 2 0", "N1 1 3"}));
+}
+
 TEST_P(Promotions, ACustomerMayLeaveAGift) {
     promote("M1", "MZSL=2 ZPBM=A1 ZPSL=1");
     Sale sale;

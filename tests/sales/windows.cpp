@@ -127,6 +127,7 @@ TEST_P(SalesWindows, WhereTheQualityRulesHoldSomebodyLooksTheGoodsOver) {
     slip->showDocument(sale.number());
     slip->pressAudit();
     EXPECT_FALSE(slip->document().isAudited());
+    EXPECT_TRUE(lastSaid().contains("该单须在[审批中心]中审核！"));
 
     if (!windowEntry("XS_XSD"))
         registerSalesWindows();

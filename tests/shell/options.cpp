@@ -32,6 +32,7 @@ TEST_P(OptionsOfASet, TakeNothingThatBreaksWhatIsThere) {
     run->execute("insert into BM_YP (BM, MC, JLDW, LSJ, QY_FLAG) values ('A', '甘草', 'g', 0.09, 'T'), "
                  "('B', '停用', 'g', 0.0001, 'F')");
     run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL) values ('01', '0101', 'A', '1', 2.5)");
+    run->execute("insert into YP_ASS (YPBM, ASS_YPBM, ASS_NUM) values ('A', 'B', 0.25)");
     run->execute("insert into JZPZ_ZB (ID, RQ, SH, DJLX, SSNY) values ('V', '2026-10-31', 'T', 'SG', ''), "
                  "('C', '2026-09-30', 'T', 'JZ', '20269')");
     run->execute("insert into JZPZ_MX (ID, XH, KM1BM, KMBM, DFJE) select 'V', 1, BM, BM, 133.88 from BM_KM "
@@ -41,6 +42,7 @@ TEST_P(OptionsOfASet, TakeNothingThatBreaksWhatIsThere) {
     for (const auto& [option, value, refusal] :
          {std::tuple("GG_TB_XS 单价", "1", "[甘草]的[零售价]是0.09，[单价小数位数]不能改为1！"),
           {"GG_TB_XS 数量", "0", "[甘草]的[库存数量]是2.5，[数量小数位数]不能改为0！"},
+          {"GG_TB_XS 数量", "1", "[甘草]的[组件数量]是0.25，[数量小数位数]不能改为1！"},
           {"GG_TB_XS 数量", "many", "[数量小数位数]只能是0到4！"},
           {"GG_XTBL DEFAULT_GHS", "40001", "没有编码为[40001]的供货商！"},
           {"GG_XTBL DEFAULT_KH", "10001", "没有编码为[10001]的客户！"},
