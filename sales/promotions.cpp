@@ -170,11 +170,15 @@ bool Sale::setGivenQuantity(const Row& line, double quantity) {
     line.set("SL", quantity);
     line.set("XS", line.number("SL") / doses());
     CalcSalesLinePackages("XS", line, lineRules(), doses());
-    // A batch that somebody chose stays while it has enough.
-    const Dataset batches = quantity > 0 ? saleableBatches(line) : Dataset();
-    const RowView chosen = batchOfLine(batches, line);
-    if (quantity > 0 && !(keepsBatch(line) && chosen && chosen.number("KYSL") >= line.number("SL")))
-        takeStock(line, batches);
+    if (quantity <= 0)
+        return isOther;
+    // A batch that somebody chose, or that was posted, stays while it has enough.
+    const Dataset own = keepsBatch(line) ? saleableBatches(line) : Dataset();
+    const RowView chosen = batchOfLine(own, line);
+    if (!chosen || chosen.number("KYSL") < line.number("SL")) {
+        proposeBatch(line);
+        takeStock(line, saleableBatches(line));
+    }
     return isOther;
 }
 
@@ -232,9 +236,9 @@ void Sale::applyKit(const QString& drug) {
     const RowView sold = lines.find({{"YPBM", drug}, {"KB", "T"}, {"ZP", "F"}});
     if (!sold)
         return;
-    double quantity = 0;
+    double quantity = 0; // without parts of others, or two kits would feed each other
     for (int i = 0; i < lines.count(); ++i)
-        if (lines.at(i).text("YPBM") == drug)
+        if (lines.at(i).text("YPBM") == drug && lines.at(i).isEmpty("SSYP"))
             quantity += lines.at(i).number("SL");
     const Dataset parts = partsOf(drug);
     for (int i = 0; i < parts.count(); ++i) {

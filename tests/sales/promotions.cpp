@@ -197,6 +197,15 @@ TEST_P(Promotions, APartOfAKitKeepsItsPriceWhateverItCostsByNow) {
     }
 }
 
+TEST_P(Promotions, DrugsThatComeWithEachOtherDoSoOnce) {
+    run->execute("insert into YP_KB (YPBM, KBBM, KBSL) values ('M1', 'A1', 1), ('A1', 'M1', 1)");
+    run->execute("update BM_YP set KB_FLAG = 'T' where BM in ('M1', 'A1')");
+    Sale sale;
+    sale.startNew();
+    scan(sale, {"6903", "6901", "6904"});
+    EXPECT_EQ(linesOf(sale), (QStringList{"M1 1 2", "A1 1 12", "A1 1 12", "M1 1 2", "N1 1 3"}));
+}
+
 TEST_P(Promotions, WhatComesFromSeveralBatchesIsGivenOnce) {
     run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL, KYSL) values "
                  "('01', '0101', 'A2', 'B1', 6, 6), ('01', '0101', 'A2', 'B2', 8, 8)");
@@ -222,6 +231,9 @@ TEST_P(Promotions, WhatComesFromSeveralBatchesIsGivenOnce) {
         type(sale, sale.lines.at(0), "XS", "1");
         EXPECT_EQ(given(), 5 + 1);
         EXPECT_EQ(sale.head().number("YJS"), due / 2 + 3);
+        type(sale, sale.lines.at(0), "XS", "2");
+        EXPECT_EQ(audit(sale), "") << "from both batches again";
+        ASSERT_EQ(unaudit(sale), "");
         sale.remove();
     }
 }
