@@ -49,15 +49,24 @@ void Sale::opened() {
             stored_[line.text("YPBM")] = boughtOf(line.text("YPBM"));
     if (!isNew())
         stored_[QString()] = boughtOf({});
-    const double earned = head().isEmpty("SHR") ? 0 : pointsEarned(paidInKind());
-    soldMultiple_.reset();
-    if (earned > 0)
-        soldMultiple_ = head().number("BCJF") / earned;
+    learnMultiple();
     markup_ =
         head().isEmpty("ID_CFD")
             ? 0
             : FormDM->MainConnection->value("select BL from CFD_ZB where ID = ?", {head().text("ID_CFD")})
                   .toDouble();
+}
+
+void Sale::learnMultiple() {
+    const double earned = head().isEmpty("SHR") ? 0 : pointsEarned(paidInKind());
+    soldMultiple_.reset();
+    if (earned > 0)
+        soldMultiple_ = head().number("BCJF") / earned;
+}
+
+void Sale::posted(Posting) {
+    isPaidAnew_ = false;
+    learnMultiple();
 }
 
 bool Sale::accepts(const RowView& customer, Asker& asker) {

@@ -74,7 +74,7 @@ protected:
     QString actionName(Posting posting) const override;
     QList<StockMove> stockMoves(const RowView& line) const override;
     void beforeRemoval(Database& database) const override;
-    void posted(Posting) override { isPaidAnew_ = false; }
+    void posted(Posting) override;
 
 private:
     static inline const QString ephedrine = "含麻黄碱类复方制剂";
@@ -107,6 +107,7 @@ private:
     void renewCosts();
     void receivedChanged();
     void keepPaid(double due);
+    void learnMultiple();
     void keepAgreed(const Dataset& told, double discount);
     bool dropSignature(Asker& asker);
     bool isPaidElsewhere() const;

@@ -446,6 +446,21 @@ TEST_P(Sales, WhatWasSoldWithoutPointsEarnsNoneWhenItIsCorrected) {
     EXPECT_EQ(sale.head().number("BCJF"), 0);
 }
 
+TEST_P(Sales, ACorrectedSaleEarnsWhatItEarnedAlsoInTheWindowThatPostedIt) {
+    run->execute("update BM_WLDW set SB_FLAG = 'T' where BM = '30001'");
+    Sale sale;
+    sale.startNew();
+    sale.enterPartner("30001", false, asker);
+    sale.enterScan("6901", asker);
+    ASSERT_EQ(audit(sale), "");
+    const double earned = sale.head().number("BCJF");
+    ASSERT_GT(earned, 0);
+    run->execute("update BM_WLDW set SB_FLAG = 'F' where BM = '30001'");
+    ASSERT_EQ(unaudit(sale), "");
+    ASSERT_EQ(audit(sale), "");
+    EXPECT_EQ(sale.head().number("BCJF"), earned);
+}
+
 TEST_P(Sales, PromotionsFollowTheQuantity) {
     const QString scheme = "insert into BM_ZPCX (BM, MC, LX, QSSJ, JZSJ, MZSL, ZSSL, MZJE, ZSJE, JE1, ZS1) "
                            "values (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)";
