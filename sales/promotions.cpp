@@ -2,6 +2,7 @@
 #include "core/rules/rounding.h"
 #include "documents/lockedrows.h"
 #include "masterdata/lookup/prices.h"
+#include "masterdata/lookup/supervision.h"
 #include "sales/sale.h"
 
 // A promotion gives more of the same drug, some other drug, or money off. Its lines are marked as gifts;
@@ -50,7 +51,7 @@ void Sale::applyPromotions() {
         if (const QString owner = givenWith(lines.at(i)); drugs.contains(owner))
             promoted << owner;
         else if (!owner.isEmpty())
-            lines.remove(lines.at(i));
+            dropGiven(lines.at(i));
     declined_.removeIf([&](const auto& given) { return !drugs.contains(given.first); });
     // What came with the others has been agreed, and perhaps taken home.
     stored_.removeIf([this](const std::pair<const QString&, Bought&>& before) {
@@ -125,10 +126,16 @@ void Sale::applyGift(const QString& drug) {
         removeGifts(drug);
 }
 
+// With the codes of its packs, which are for sale again.
+void Sale::dropGiven(const Row& line) {
+    DeleteLineSupervisionCodes(lines, line, codes);
+    lines.remove(line);
+}
+
 void Sale::removeGifts(const QString& drug) {
     for (int i = lines.count() - 1; i >= 0; --i)
         if (isPricedByPromotion(lines.at(i)) && givenWith(lines.at(i)) == drug)
-            lines.remove(lines.at(i));
+            dropGiven(lines.at(i));
 }
 
 // More pieces, or else money off.
@@ -166,7 +173,7 @@ bool Sale::setGivenQuantity(const Row& line, double quantity) {
     if (!isOther && !others.isEmpty())
         return false;
     for (const Row& other : std::as_const(others))
-        lines.remove(other);
+        dropGiven(other);
     line.set("SL", quantity);
     line.set("XS", line.number("SL") / doses());
     CalcSalesLinePackages("XS", line, lineRules(), doses());

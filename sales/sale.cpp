@@ -140,7 +140,7 @@ void Sale::renewLines() {
     stored_.clear();
     for (int i = lines.count() - 1; i >= 0; --i)
         if (isPricedByPromotion(lines.at(i)) || !lines.at(i).isEmpty("SSYP"))
-            lines.remove(lines.at(i));
+            dropGiven(lines.at(i));
     SalesDocument::renewLines();
 }
 

@@ -138,6 +138,7 @@ private:
     void applyGift(const QString& drug);
     void giveSameDrug(const RowView& sold, double pieces, double off);
     void giveOtherDrug(const QString& drug, const RowView& scheme, double times);
+    void dropGiven(const Row& line);
     void removeGifts(const QString& drug);
     bool setGivenQuantity(const Row& line, double quantity);
     Row lineBesides(const QString& owner, const QString& drug);

@@ -1,3 +1,4 @@
+#include "masterdata/lookup/supervision.h"
 #include "sales/sale.h"
 #include "tests/support/documents/documenttest.h"
 #include "tests/support/refusal.h"
@@ -105,6 +106,21 @@ TEST_P(Promotions, WhatComesWithADrugFollowsIt) {
         begin();
         sale.enter(sale.lines.at(0), "YPBM", "N1", asker);
         EXPECT_EQ(linesOf(sale), QStringList{"N1 1 3"}) << terms;
+    }
+}
+
+TEST_P(Promotions, APackThatCameWithADrugIsForSaleAgainWithoutIt) {
+    const QString pack = "81234560000000000001";
+    run->execute("update BM_YP set JG_FLAG = 'T' where BM = 'A1'");
+    promote("M1", "MZSL=2 ZPBM=A1 ZPSL=1");
+    for (const bool isReplaced : {false, true}) {
+        Sale sale;
+        sale.startNew();
+        scan(sale, {"6904", "6903", "+2"});
+        AppendSupervisionCode(sale.head(), sale.lines.find({{"YPBM", "A1"}}), sale.codes, "XSD", pack, "2");
+        const Row drug = sale.lines.find({{"YPBM", "M1"}});
+        isReplaced ? type(sale, drug, "YPBM", "N1") : sale.removeLine(drug);
+        EXPECT_EQ(sale.codes.count(), 0);
     }
 }
 
