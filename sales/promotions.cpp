@@ -145,6 +145,7 @@ void Sale::giveSameDrug(const RowView& sold, double pieces, double off) {
         return;
     if (!gift) {
         gift = appendCopy(sold);
+        gift.set("UID", QVariant()); // the packs that were scanned are the other line's
         gift.set("ZP", "T");
         proposeBatch(gift);
     }

@@ -951,7 +951,9 @@ void Sale::checkHeader() {
 void Sale::checkLine(const RowView& line, SaveMode mode) {
     const bool inStock = line.text("CB") != "N";
     const bool leaves = options.atCounter || mode != SaveMode::Button;
-    const bool lacksCode = line.flag("JG") && line.isEmpty("UID") && FormDM->SupervisionCodeRequired;
+    const bool isMoreOfTheSame = givenWith(line) == line.text("YPBM");
+    const bool lacksCode =
+        line.flag("JG") && line.isEmpty("UID") && !isMoreOfTheSame && FormDM->SupervisionCodeRequired;
     // Of several faults the last one is reported.
     SalesDocument::checkLine(line, mode);
     if (leaves && lacksStockedExpiry(line))

@@ -124,6 +124,21 @@ TEST_P(Promotions, APackThatCameWithADrugIsForSaleAgainWithoutIt) {
     }
 }
 
+TEST_P(Promotions, ThePacksOfAPromotedDrugAreForSaleAgainWhenTheyAreTakenOff) {
+    run->execute("update BM_YP set JG_FLAG = 'T', ID = '8123456' where BM = 'A1'");
+    FormDM->SupervisionCodeRequired = true;
+    for (const char* terms : {"MZSL=1 ZSJE=1", "MZSL=1 ZSSL=1"}) {
+        promote("A1", terms);
+        Sale sale;
+        sale.startNew();
+        scan(sale, {"81234560000000000001", "81234560000000000002"});
+        sale.removeLine(sale.lines.at(0));
+        EXPECT_EQ(sale.codes.count(), 1) << terms;
+        EXPECT_EQ(sale.codes.at(0).text("CODE"), "81234560000000000002");
+        EXPECT_EQ(refusalOf([&] { sale.save(SaveMode::Button); }), "");
+    }
+}
+
 TEST_P(Promotions, ADrugThatIsPaidForAfterAllHasItsPromotionBack) {
     promote("M1", "MZSL=2 ZSJE=1");
     Sale sale;
