@@ -289,7 +289,9 @@ void SalesReturn::copyLine(const RowView& sold, bool sameDepartment) {
         refuse(CalcSalesLineAmounts("XS", line, lineRules(), doses()));
         CalcSalesLinePackages("XS", line, lineRules(), doses());
     }
-    if (!options.atCounter) // there, nobody has the time to scan the packs again
+    // What a promotion added left without a code. At the counter nobody has the time to scan the packs again.
+    const bool isAdded = sold.flag("ZP") && (sold.number("SL") == 0 || sold.isEmpty("UID"));
+    if (!isAdded && !options.atCounter)
         line.set("JG", sold.value("JG"));
     if (!places_.hasStorehouse() && sameDepartment)
         line.copyFrom(sold, {"CKBM", "CKMC"});

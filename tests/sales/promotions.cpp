@@ -1,5 +1,6 @@
 #include "masterdata/lookup/supervision.h"
 #include "sales/sale.h"
+#include "sales/salesreturn.h"
 #include "tests/support/documents/documenttest.h"
 #include "tests/support/refusal.h"
 
@@ -136,6 +137,25 @@ TEST_P(Promotions, ThePacksOfAPromotedDrugAreForSaleAgainWhenTheyAreTakenOff) {
         EXPECT_EQ(sale.codes.count(), 1) << terms;
         EXPECT_EQ(sale.codes.at(0).text("CODE"), "81234560000000000002");
         EXPECT_EQ(refusalOf([&] { sale.save(SaveMode::Button); }), "");
+    }
+}
+
+TEST_P(Promotions, WhatWasAddedToASupervisedDrugComesBackWithoutACode) {
+    const QString pack = "81234560000000000001";
+    run->execute("update BM_YP set JG_FLAG = 'T', ID = '8123456' where BM = 'A1'");
+    FormDM->SupervisionCodeRequired = true;
+    for (const char* terms : {"MZSL=1 ZSJE=1", "MZSL=1 ZSSL=1"}) {
+        promote("A1", terms);
+        Sale sale;
+        sale.startNew();
+        scan(sale, {pack});
+        ASSERT_EQ(audit(sale), "");
+        SalesReturn back;
+        back.startNew();
+        back.copySale(sale.number());
+        EXPECT_TRUE(audit(back).contains("电子监管码")) << "of the pack that was sold";
+        AppendSupervisionCode(back.head(), back.lines.at(0), back.codes, "XTD", pack, "1");
+        EXPECT_EQ(audit(back), "") << terms;
     }
 }
 
