@@ -49,6 +49,24 @@ struct Sales : DocumentTest {
 };
 INSTANTIATE_ON_BOTH(Sales);
 
+TEST_P(Sales, APackThatTheCustomerLeavesIsNotBookedAsSold) {
+    run->execute("update BM_YP set JG_FLAG = 'T' where BM = 'A1'");
+    Sale sale;
+    setUpCounter(sale);
+    sale.startNew();
+    for (const char* pack : {"81234560000000000001", "81234560000000000002"}) {
+        run->execute("insert into JG_JGDTB (DJLX, DJID, CODE, YPBM, SCPH, BMBM, ZT, SH) values "
+                     "('RKD', 'R1', ?, 'A1', 'B1', '01', 1, 'T')",
+                     {pack});
+        sale.enterScan(pack, asker);
+    }
+    ASSERT_EQ(linesOf(sale), QStringList{"A1 B1 2"});
+    sale.enterScan("+1", asker);
+    EXPECT_TRUE(audit(sale).contains("有2个电子监管码，多于数量(1)"));
+    sale.codes.remove(sale.codes.at(0));
+    EXPECT_EQ(audit(sale), "");
+}
+
 TEST_P(Sales, GoodsLeaveAtTheCostThatTheyHaveByThen) {
     const auto cost = [this](double each) {
         run->execute("update KC_KCDTB set KCJE = KCSL * ?, CBJJ = ? where SCPH = 'B1'", {each, each});
