@@ -91,6 +91,6 @@ void requireComplete(const RowView& heading, bool forAnimals) {
 
 void correctHeading(Dataset& heading) {
     refuse(otherRefusal("CFTZ"));
-    requireComplete(heading.current(), false);
+    requireComplete(heading.current(), isVeterinary());
     FormDM->MainConnection->write([&](Transaction& transaction) { heading.apply(transaction); });
 }

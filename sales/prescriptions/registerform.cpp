@@ -505,10 +505,11 @@ public:
         const QString department = OwningDeptCode(heading_.current().text("BMBM"));
         takeLoneChoices(heading_.current(), {"CFYS", "TPRY"}, department);
 
-        form_ = new FieldForm(
-            &heading_, patientBoxes() + Boxes{prescriberBoxes(),
-                                              {{.field = "SFYS", .caption = "审方药师：", .readOnly = true},
-                                               {.field = "ID", .caption = "处方单号：", .readOnly = true}}});
+        form_ =
+            new FieldForm(&heading_, (isVeterinary() ? animalBoxes() : patientBoxes()) +
+                                         Boxes{prescriberBoxes(),
+                                               {{.field = "SFYS", .caption = "审方药师：", .readOnly = true},
+                                                {.field = "ID", .caption = "处方单号：", .readOnly = true}}});
         offerLists(form_, department);
         form_->entryRule = [](Row, const QString&, const QString& text) {
             return EntryResult(text.trimmed());
