@@ -322,21 +322,25 @@ void PurchaseDocument::takeImported(const Row& line, const RowView& drug) {
 // agrees with it, but for rounding.
 static double importedTaxRate(const RowView& line, double usual) {
     const double quantity = line.number("SL");
+    int decimals = 2; // the price of a gram has more
+    for (const char* price : {"DJ", "DJ_HS"})
+        while (decimals < 4 && snapped(line.number(price) - RoundDecimals(decimals, line.number(price))) != 0)
+            ++decimals;
     double tolerance = 0.01;
     const auto amountOf = [&](const char* amount, const char* price) {
         if (!line.isEmpty(amount) || line.isEmpty(price))
             return line.number(amount);
-        tolerance += 0.005 * quantity;
+        tolerance += 0.5 * std::pow(10, -decimals) * std::abs(quantity);
         return quantity * line.number(price);
     };
     double net = amountOf("JE", "DJ"), gross = amountOf("HJ", "DJ_HS"), tax = line.number("SE");
-    if (line.isEmpty("SE") && net > 0 && gross > 0)
+    if (line.isEmpty("SE") && net != 0 && gross != 0)
         tax = gross - net;
     else if (line.isEmpty("SE"))
         return usual;
     else if (net == 0)
         net = gross - tax;
-    if (net <= 0 || tax < 0 || std::abs(net * usual / 100 - tax) <= tolerance)
+    if (net == 0 || tax / net < 0 || std::abs(net * usual / 100 - tax) <= tolerance)
         return usual;
     return std::round(100 * tax / net);
 }

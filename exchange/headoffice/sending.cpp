@@ -44,18 +44,19 @@ bool isDrugs(const QString& table) {
     return table.compare("BM_YP", Qt::CaseInsensitive) == 0;
 }
 
-// The columns that are replaced together with the drugs, or matched with them anew.
-const QStringList& drugsOfBaseTables() {
-    static const QStringList columns = [] {
-        QStringList found;
+// Where documents and records name drugs. What is replaced together with them, or matched anew, doesn't
+// count.
+const QList<std::pair<QString, QString>>& usesOfDrugs() {
+    static const QList<std::pair<QString, QString>> uses = [] {
+        QList<std::pair<QString, QString>> found;
         for (const TableInfo& table : Catalogue::instance().tables())
             for (const Column& column : table.columns)
-                if (column.names.section(' ', 0, 0) == "BM_YP" &&
-                    (isBaseTable(table.name) || table.kind == "exchange"))
-                    found << table.name + "." + column.name;
+                if (column.names.section(' ', 0, 0) == "BM_YP" && !isBaseTable(table.name) &&
+                    table.kind != "exchange")
+                    found.emplaceBack(table.name, column.name);
         return found;
     }();
-    return columns;
+    return uses;
 }
 
 QVariantList valuesOf(const QList<Row>& rows, const QString& field) {
@@ -144,6 +145,7 @@ private:
     bool replace(const ExchangeTable& table, bool ofOwnDepartments);
     void keepOtherDepartments(const QString& table, const Condition& own, Dataset& rows);
     Dataset ownRows(const QString& table, Dataset& theirs);
+    QVariantList usedDrugs(QVariantList drugs);
     bool isUsed(const QString& table, const Row& own, bool isNameKnown);
     QList<Row> withUsed(const ExchangeTable& table, Dataset& rows, const QList<Row>& own, Outcome& outcome);
     Dataset rowsBesideOwnDrugs(const QString& table);
@@ -757,15 +759,31 @@ Dataset Sending::ownRows(const QString& table, Dataset& theirs) {
     Dataset own = to_.rows(table, {"BM in (select YPBM from KC_KCDTB union select YPBM from DHD_MX)", {}});
     const QHash<QString, Row> known = rowsByKey(theirs, "BM"), staying = rowsByKey(own, "BM");
     Dataset drugs = to_.database.select("select BM from BM_YP", {}, table);
-    QVariantList used;
+    QVariantList others;
     for (const Row& drug : allRows(drugs))
-        if (const QString code = keyText({drug.value("BM")});
-            !known.contains(code) && !staying.contains(code) &&
-            !tableNaming(to_.database, table, drug, drugsOfBaseTables()).isEmpty())
-            used << drug.value("BM");
+        if (const QString code = keyText({drug.value("BM")}); !known.contains(code) && !staying.contains(code))
+            others << drug.value("BM");
+    const QVariantList used = usedDrugs(others);
     if (!used.isEmpty())
         own.addStored(to_.rowsOf(table, used));
     return own;
+}
+
+// Asked for many at once: not every column that names drugs has an index.
+QVariantList Sending::usedDrugs(QVariantList drugs) {
+    QVariantList used;
+    for (const auto& [table, column] : usesOfDrugs())
+        for (const QVariantList& group : inGroups(drugs)) {
+            const Dataset found = to_.database.select(
+                QString("select BM from BM_YP where BM in %1 and BM in (select %2 from %3)")
+                    .arg(marksFor(group.size()), column, table),
+                group);
+            for (int i = 0; i < found.count(); ++i) {
+                used << found.at(i).value("BM");
+                drugs.removeOne(used.last());
+            }
+        }
+    return used;
 }
 
 // Some are named by their names: those of which the head office has one, too, need no second one.

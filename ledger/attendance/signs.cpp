@@ -122,7 +122,8 @@ QString recordSign(const Sign& sign, const QDateTime& now) {
     QString message;
     if (sign.kind == Sign::Present) {
         const int seconds = secondsAfter(shift, sign.isEnd, now.time());
-        record.set("RQ", now.addSecs(-seconds).date()); // else two of one day could be those of two shifts
+        // Else two of one day could be those of two shifts. One that ends at midnight ends on its own day.
+        record.set("RQ", now.addSecs(-seconds - (sign.isEnd ? 1 : 0)).date());
         message = judge(record, sign.isEnd, seconds);
     } else {
         record.set("QDZT", sign.kind == Sign::Absent ? "旷工" : "请假");

@@ -128,6 +128,7 @@ TEST_P(Staff, AShiftMayBeginOrEndAtMidnight) {
         {"4", true, {8, 10}, "恭喜您按时下班！0小时10分！"}};
     for (const auto& [shift, isEnd, time, said] : cases)
         EXPECT_EQ(recordSign({"admin", shift, isEnd}, {february, time}), "签到成功！\n\n" + said);
+    EXPECT_EQ(run->value("select RQ from KQ_JL where BCBM = '3' and QDZT = '早退'").toDate(), february);
 }
 
 TEST_P(Staff, ASignIsJudgedByItsShiftAndTakenOnce) {

@@ -657,6 +657,18 @@ TEST_P(Receipt, AnImportedLineBearsTheTaxThatItsSheetSays) {
                 EXPECT_EQ(line.number("HJ"), 100 + tax) << which;
             }
     }
+    for (const double grams : {5000, -5000}) { // a hundredth of a cent counts, also for what is taken back
+        GoodsReceipt receipt;
+        receipt.startNew();
+        const Row line = receipt.appendLine();
+        line.set("YPBM", "A1");
+        line.set("SL", grams);
+        line.set("DJ", 0.11);
+        line.set("DJ_HS", 0.1199);
+        receipt.completeImported(line, asker);
+        EXPECT_EQ(line.number("RT"), 9);
+        EXPECT_EQ(line.number("HJ"), grams * 0.1199);
+    }
 }
 
 TEST_P(Receipt, ASuppliersSheetBringsTheDrugsThatItNames) {
