@@ -843,12 +843,18 @@ static Dataset sharedOut(Dataset batches, double doses) {
     return batches;
 }
 
+// What comes with a drug needn't be the same in each dose.
+double Sale::dosesOf(const RowView& line) const {
+    return givenWith(line).isEmpty() ? doses() : 1;
+}
+
 // Several doses stay together as long as a batch has enough for all.
 void Sale::placeQuantity(const Row& line, double quantity, const Dataset& batches) {
-    const Dataset shares = sharedOut(batches, doses());
+    const Dataset shares = sharedOut(batches, dosesOf(line));
+    const double ofDose = dosesOf(line) / doses();
     bool fitsOne = shares.isEmpty();
     for (int i = 0; i < shares.count(); ++i)
-        fitsOne |= shares.at(i).number("KYSL") >= quantity;
+        fitsOne |= shares.at(i).number("KYSL") * ofDose >= quantity;
     if (line.text("CB") == "N" || (doses() > 1 && fitsOne)) {
         line.set("XS", quantity);
         const QString refusal = priceQuantity(line);
@@ -856,8 +862,10 @@ void Sale::placeQuantity(const Row& line, double quantity, const Dataset& batche
         takeStock(line, batches);
         return refuse(refusal);
     }
-    batches_.spread(line, quantity, shares,
-                    [this](const Row& target, const BatchShare& share) { takeShare(target, share); });
+    batches_.spread(line, quantity / ofDose, shares, [&](const Row& target, BatchShare share) {
+        share.quantity *= ofDose;
+        takeShare(target, share);
+    });
 }
 
 void Sale::takeShare(const Row& line, const BatchShare& share) {
@@ -888,7 +896,7 @@ bool Sale::followStock(const Row& line) {
         return false;
     const Dataset batches = batches_.of(line, {.saleable = true, .mayLack = true});
     const auto hasEnough = [&](const RowView& batch) { return batch && batch.number("KYSL") >= quantity; };
-    bool canServe = sharedOut(batches, doses()).sum("KYSL") >= line.number("XS");
+    bool canServe = snapped(sharedOut(batches, dosesOf(line)).sum("KYSL") * dosesOf(line) - quantity) >= 0;
     for (int i = 0; i < batches.count(); ++i)
         canServe |= hasEnough(batches.at(i));
     if (!canServe || hasEnough(batchOfLine(batches, line)))

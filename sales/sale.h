@@ -96,6 +96,7 @@ private:
     void enforceLimits();
 
     Dataset saleableBatches(const RowView& line) const;
+    double dosesOf(const RowView& line) const;
     void placeQuantity(const Row& line, double quantity,
                        const Dataset& batches); // on as many lines as it takes
     void placeAgreed(const Row& line, double quantity, const Dataset& batches, const RowView& agreed);

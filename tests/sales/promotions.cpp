@@ -289,6 +289,18 @@ TEST_P(Promotions, WhatComesFromSeveralBatchesIsGivenOnce) {
     }
 }
 
+TEST_P(Promotions, WhatComesWithSeveralDosesIsWholeInEachBatch) {
+    run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL, KYSL) values "
+                 "('01', '0101', 'A2', 'B1', 5, 5), ('01', '0101', 'A2', 'B2', 8, 8)");
+    promote("M1", "MZSL=3 ZPBM=A2 ZPSL=10");
+    Sale sale;
+    sale.startNew();
+    sale.enter("FS", "3", asker);
+    scan(sale, {"6903"});
+    ASSERT_EQ(audit(sale), "");
+    EXPECT_EQ(linesOf(sale), (QStringList{"M1 3 6", "A2 5 0", "A2 5 0"}));
+}
+
 TEST_P(Promotions, SeveralDosesCountOnce) {
     run->execute("insert into YP_KB (YPBM, KBBM, KBSL) values ('N1', 'A1', 2)");
     run->execute("update BM_YP set KB_FLAG = 'T' where BM = 'N1'");
