@@ -81,9 +81,10 @@ void PurchaseDocument::takePartner(const RowView& supplier) {
         repriceLines();
 }
 
-// What came free isn't charged because the rest gets another discount or price.
-static bool isFree(const RowView& line) {
-    return line.number("ZK") == 0 && line.number("DJ") == 0;
+// What came free isn't charged because the rest gets another discount or price. Workbooks and wholesalers
+// name no discount for it, only no price for what usually has one.
+static bool isFree(const RowView& line, double usualPrice = 0) {
+    return line.number("DJ") == 0 && (line.number("ZK") == 0 || usualPrice > 0);
 }
 
 void PurchaseDocument::repriceLines() {
@@ -91,7 +92,8 @@ void PurchaseDocument::repriceLines() {
         return;
     const Dataset drugs = drugsOf(lines);
     for (int i = 0; i < lines.count(); ++i)
-        if (const RowView drug = drugs.find({{"BM", lines.at(i).text("YPBM")}}); drug && !isFree(lines.at(i)))
+        if (const RowView drug = drugs.find({{"BM", lines.at(i).text("YPBM")}});
+            drug && !isFree(lines.at(i), usualPrice(drug)))
             priceLine(lines.at(i), usualPrice(drug));
     recalculateTotals();
 }

@@ -761,7 +761,8 @@ Dataset Sending::ownRows(const QString& table, Dataset& theirs) {
     Dataset drugs = to_.database.select("select BM from BM_YP", {}, table);
     QVariantList others;
     for (const Row& drug : allRows(drugs))
-        if (const QString code = keyText({drug.value("BM")}); !known.contains(code) && !staying.contains(code))
+        if (const QString code = keyText({drug.value("BM")});
+            !known.contains(code) && !staying.contains(code))
             others << drug.value("BM");
     const QVariantList used = usedDrugs(others);
     if (!used.isEmpty())

@@ -59,8 +59,13 @@ TEST_P(Receipt, WhatCameFreeStaysFreeWhateverTheRestCosts) {
     receipt.enter("ZDZK", "90", asker);
     EXPECT_EQ(receipt.head().number("ZHJ"), 72);
     receipt.lastSupplierPrices = true;
+    const Row imported = receipt.appendLine();
+    for (const auto& [field, value] : {std::pair<const char*, QVariant>("YPBM", "A2"), {"SL", 1}, {"DJ", 0}})
+        imported.set(field, value);
+    receipt.completeImported(imported, asker);
     receipt.repriceLines();
     EXPECT_EQ(receipt.lines.at(1).number("DJ"), 0);
+    EXPECT_EQ(receipt.lines.at(2).number("DJ"), 0);
     type(receipt, receipt.lines.at(1), "DJ", "4");
     receipt.enter("ZDZK", "50", asker);
     EXPECT_NE(receipt.lines.at(1).number("HJ"), 0);
