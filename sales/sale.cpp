@@ -1100,7 +1100,7 @@ void Sale::beforeRemoval(Database& database) const {
         throw Failure("该单已有手机或医保付款，不能删除！");
 }
 
-void Sale::useVouchers(const Booking& booking) const {
+void Sale::useVouchers(const Booking& booking) {
     QStringList numbers;
     for (int i = 0; i < settlement.count(); ++i)
         if (settlement.at(i).integer("LX") == 4 && settlement.at(i).number("JSJE") != 0)
@@ -1113,4 +1113,12 @@ void Sale::useVouchers(const Booking& booking) const {
         else
             database.execute("update DJQ_MX set ID = '', ZT = 0 where HM = ? and ID = ?",
                              {voucher, number()});
+    // Corrected to less, the sale may do with fewer.
+    const Row line = settlement.find({{"LX", int(PaidBy::Voucher)}});
+    if (!booking.isAudit() || !line || line.number("JSJE") >= line.number("YJSJE"))
+        return;
+    QStringList left = line.text("PH").split(',', Qt::SkipEmptyParts);
+    for (const QString& spare : releaseVouchers(database, number(), line.number("JSJE")))
+        left.removeAll(spare);
+    line.set("PH", left.join(','));
 }

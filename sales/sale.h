@@ -149,7 +149,7 @@ private:
     void applySpendTiers();
     double spendTiersOff() const;
 
-    void useVouchers(const Booking& booking) const;
+    void useVouchers(const Booking& booking);
 
     Dataset schemes_;                            // promotions that run now in the department, or did for it
     QHash<QString, Bought> stored_;              // of drugs that are as they were when it was opened

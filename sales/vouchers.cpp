@@ -28,8 +28,16 @@ double paidByVoucher(Database& database, const QString& sale) {
     return std::max(0.0, paid - back);
 }
 
-// Answers the vouchers that a sale doesn't need any more when this much of it stays paid with them.
-QStringList release(Database& database, const QString& sale, double paid) {
+} // namespace
+
+void takeVoucher(Database& database, const QString& sale, const QString& voucher) {
+    const int used = database.execute(
+        "update DJQ_MX set ID = ?, ZT = 1 where HM = ? and coalesce(ZT, 0) <> 1", {sale, voucher});
+    if (used == 0 && database.value("select 1 from DJQ_MX where HM = ?", {voucher}).isValid())
+        throw Failure("代金券编号(" + voucher + ")已使用！");
+}
+
+QStringList releaseVouchers(Database& database, const QString& sale, double paid) {
     const Dataset vouchers = database.select(
         "select M.HM, B.MZ from DJQ_MX M join DJQ_ZB B on B.PH = M.PH where M.ID = ? order by M.HM", {sale});
     QStringList released;
@@ -45,15 +53,6 @@ QStringList release(Database& database, const QString& sale, double paid) {
     return released;
 }
 
-} // namespace
-
-void takeVoucher(Database& database, const QString& sale, const QString& voucher) {
-    const int used = database.execute(
-        "update DJQ_MX set ID = ?, ZT = 1 where HM = ? and coalesce(ZT, 0) <> 1", {sale, voucher});
-    if (used == 0 && database.value("select 1 from DJQ_MX where HM = ?", {voucher}).isValid())
-        throw Failure("代金券编号(" + voucher + ")已使用！");
-}
-
 void returnVouchers(const Booking& booking, const QStringList& sales, Dataset& settlement) {
     const Row line = settlement.find({{"LX", int(PaidBy::Voucher)}});
     if (!line || sales.isEmpty())
@@ -65,7 +64,7 @@ void returnVouchers(const Booking& booking, const QStringList& sales, Dataset& s
         for (const QString& sale : sales) {
             const double paid = paidByVoucher(database, sale), share = std::min(back, paid);
             if (share > 0)
-                released << release(database, sale, paid - share);
+                released << releaseVouchers(database, sale, paid - share);
             back -= share;
         }
     } else {

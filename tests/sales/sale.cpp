@@ -429,6 +429,34 @@ TEST_P(Sales, ACorrectionGivesThePointsOfTheSaleToWhoeverHasRisenSince) {
     EXPECT_EQ(corrected.head().number("BCJF"), 2 * points) << "of a new sale";
 }
 
+TEST_P(Sales, ACorrectionFreesTheVouchersThatItDoesWithout) {
+    run->execute("insert into DJQ_ZB (PH, MZ) values ('V', 5)");
+    run->execute("insert into DJQ_MX (PH, HM, ZT) values ('V', 'V1', 0), ('V', 'V2', 0)");
+    run->execute("update GG_XTBL set DJQ_QY = 'T'");
+    FormDM->Renew();
+    Sale sale;
+    setUpCounter(sale);
+    sale.startNew();
+    sale.enterScan("6903", asker);
+    sale.enterScan("+5", asker); // for 10
+    SalePayment payment(sale);
+    payment.addVoucher("V1");
+    payment.addVoucher("V2");
+    payment.finish();
+    ASSERT_EQ(audit(sale), "");
+    const auto used = [&] { return run->value("select count(*) from DJQ_MX where ZT = 1").toInt(); };
+    EXPECT_EQ(used(), 2);
+    for (const auto& [quantity, vouchers] : {std::pair("4", 2), {"2", 1}}) {
+        ASSERT_EQ(unaudit(sale), "");
+        EXPECT_EQ(used(), 0);
+        sale.enter(sale.lines.at(0), "XS", quantity, asker);
+        ASSERT_EQ(audit(sale), "");
+        EXPECT_EQ(used(), vouchers) << quantity;
+    }
+    ASSERT_EQ(unaudit(sale), "");
+    EXPECT_EQ(used(), 0);
+}
+
 TEST_P(Sales, NobodyComesForACorrection) {
     Sale sale;
     sale.startNew();
