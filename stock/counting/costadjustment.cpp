@@ -65,6 +65,7 @@ bool CostAdjustment::ask(Posting posting, Asker& asker) {
         try {
             requireResidues(*FormDM->MainConnection, false);
         } catch (const LineRefusal&) {
+            requirePostable(posting); // or it was this document that has cleared them
             findResidues();
             throw Failure("库存金额已发生变化，明细已重新生成，请核对后再审核！");
         }

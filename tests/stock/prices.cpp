@@ -74,8 +74,12 @@ TEST_P(Prices, OnlyEmptyBatchesLoseTheirResidue) {
     // A draft follows what has changed since.
     run->execute("update KC_KCDTB set KCJE = -0.05 where SCPH = 'B1'");
     EXPECT_TRUE(audit(adjustment).contains("已重新生成"));
+    CostAdjustment elsewhere;
+    elsewhere.open(adjustment.number());
     ASSERT_EQ(audit(adjustment), "");
     EXPECT_EQ(stock("A1", "B1").number("KCJE"), 0);
+    EXPECT_TRUE(audit(elsewhere).contains("其他用户"));
+    EXPECT_EQ(elsewhere.lines.count(), 1);
 }
 
 } // namespace
