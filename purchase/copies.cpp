@@ -56,6 +56,29 @@ Dataset firstOf(const QString& table, const QString& column, const QString& valu
         table);
 }
 
+// What the document has of a bill isn't copied again, but one of its drugs may have been unknown then.
+class CopiedDrugs {
+public:
+    CopiedDrugs(const Dataset& lines, const QString& kind, const QString& bill) {
+        for (int i = 0; i < lines.count(); ++i)
+            if (lines.at(i).text("LYLX") == kind && lines.at(i).text("LYID") == bill)
+                drugs_ << lines.at(i).text("YPBM");
+    }
+    bool leavesOut(const RowView& drug) {
+        const bool isCopied = drugs_.contains(drug.text("BM"));
+        (isCopied ? leftOut_ : taken_) = true;
+        return isCopied;
+    }
+    void requireAny() const {
+        if (leftOut_ && !taken_)
+            throw Failure("该上游企业出库单已引用！");
+    }
+
+private:
+    QSet<QString> drugs_;
+    bool leftOut_ = false, taken_ = false;
+};
+
 // An adjustment since then is the later word.
 bool wasAdjusted(const PriceChange& typed, double now, const QDate& since) {
     return now != typed.before &&
@@ -144,6 +167,7 @@ void PurchaseDocument::copyDocument(const Source& source, const QString& number)
 QString PurchaseDocument::copyWholesalerLines(const QJsonArray& sent, const QString& bill) {
     requireSource(wholesalerBill);
     QString unknown;
+    CopiedDrugs copied(lines, wholesalerBill, bill);
     addAll([&] {
         for (const QJsonValue& value : sent) {
             const Element element(value);
@@ -152,6 +176,8 @@ QString PurchaseDocument::copyWholesalerLines(const QJsonArray& sent, const QStr
                 unknown += "商品内码：" + element.text("spid") + "\n";
                 continue;
             }
+            if (copied.leavesOut(found.at(0)))
+                continue;
             const Row line = lineFor(DrugEntry::Scanned);
             describe(line, found.at(0));
             element.giveBatch(line, "pihao", "baozhiqi", "sxrq");
@@ -163,6 +189,7 @@ QString PurchaseDocument::copyWholesalerLines(const QJsonArray& sent, const QStr
             lineCopied(line, {}, {});
             completeLine(line, {});
         }
+        copied.requireAny();
     });
     return unknown;
 }
@@ -177,6 +204,7 @@ QString PurchaseDocument::copyNetworkCodes(const QJsonArray& packs, const QStrin
     const Dataset sender = firstOf("BM_WLDW", "DWBH", enterprise);
     if (!sender.isEmpty())
         requireSupplier(sender.at(0).text("BM"), sender.at(0).text("MC"));
+    CopiedDrugs copied(lines, networkBill, bill);
     QString unknown, last;         // the drug and batch of the line before
     QHash<QString, Dataset> drugs; // by the product that a code begins with
     addAll([&] {
@@ -190,9 +218,9 @@ QString PurchaseDocument::copyNetworkCodes(const QJsonArray& packs, const QStrin
                 unknown += "电子监管码：" + code + "\n药品信息：" + pack.text("prodName") + "\n";
                 continue;
             }
-            if (!codes.isEmpty() && codes.find({{"CODE", code}}))
-                continue;
             const RowView drug = drugs[product].at(0);
+            if (copied.leavesOut(drug) || (!codes.isEmpty() && codes.find({{"CODE", code}})))
+                continue;
             const QString batch = drug.text("BM") + '\n' + pack.text("produceBatchNo");
             const bool isAnother = std::exchange(last, batch) != batch;
             const Row line = isAnother ? lineFor(DrugEntry::Scanned) : lines.current();
@@ -208,6 +236,7 @@ QString PurchaseDocument::copyNetworkCodes(const QJsonArray& packs, const QStrin
             if (!goods.codes.isEmpty())
                 AppendSupervisionCode(head(), line, codes, goods.codes, code, "1");
         }
+        copied.requireAny();
     });
     if (!sender.isEmpty()) {
         head().set("DWBM", sender.at(0).value("BM"));

@@ -956,27 +956,12 @@ void Sale::checkHeader() {
     SalesDocument::checkHeader();
 }
 
-// Once scanned, a pack that the customer leaves after all would be booked as sold, too.
-void Sale::requireSoldPacks(const RowView& line) const {
-    if (codes.isEmpty() || !line.flag("JG") || line.isEmpty("UID") || line.number("SL") <= 0)
-        return;
-    int packs = 0;
-    for (int i = 0; i < codes.count(); ++i)
-        packs += codes.at(i).text("UID") == line.text("UID");
-    if (const double sold = boughtWith(line, "UID", "SL"); packs > sold)
-        throw CheckFailure(QString("[%1]有%2个电子监管码，多于数量(%3)，请删除未售出的！")
-                               .arg(line.text("YPMC"), QString::number(packs), ShortestNumber(sold)),
-                           "XS", lines.positionOf(line));
-}
-
 void Sale::checkLine(const RowView& line, SaveMode mode) {
     const bool inStock = line.text("CB") != "N";
     const bool leaves = options.atCounter || mode != SaveMode::Button;
     const bool isMoreOfTheSame = givenWith(line) == line.text("YPBM");
     const bool lacksCode =
         line.flag("JG") && line.isEmpty("UID") && !isMoreOfTheSame && FormDM->SupervisionCodeRequired;
-    if (leaves)
-        requireSoldPacks(line);
     // Of several faults the last one is reported.
     SalesDocument::checkLine(line, mode);
     if (leaves && lacksStockedExpiry(line))

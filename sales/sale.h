@@ -89,7 +89,6 @@ private:
     bool raiseRepeated(const QString& drug, DrugEntry entry, const Pack& pack, Asker& asker);
     void nameBuyer(const Buyer& buyer);
     double boughtWith(const RowView& line, const char* common, const char* quantity) const;
-    void requireSoldPacks(const RowView& line) const;
     QString purchaseLimitRefusal(const RowView& line) const;
     Row lastLineOverLimit();
     void emptyQuantity(const Row& line);

@@ -165,6 +165,8 @@ void SalesReturn::cellChanged(const Row& line, const QString& field) {
         line.set("DJ", RoundDecimals(FormDM->PriceDecimals, net / quantity));
         line.set("DJ_HS", RoundDecimals(FormDM->PriceDecimals, taxed / quantity));
     }
+    if (field == "SCPH")
+        giveBatchToCodes(line, codes);
     SalesDocument::cellChanged(line, field);
 }
 
@@ -201,6 +203,7 @@ bool SalesReturn::takeCode(const QString& code, DrugEntry entry, Asker& asker) {
 
 void SalesReturn::takeBatch(const Row& line, const RowView& stock) {
     line.copyFrom(stock, {"SCPH", "SCRQ", "YXQZ", "CKBM", "CKMC", "HWBH"});
+    giveBatchToCodes(line, codes);
     places_.complete(line);
     line.set("CBJJ", costOf(stock, line.text("YPBM"), true));
     recalculateTotals();

@@ -226,11 +226,26 @@ void GoodsDocument::describe(const Row& line, const RowView& drug) const {
     proposeBatch(line);
 }
 
+// They were about the drug before, and so was what somebody has signed.
+void GoodsDocument::forgetFindings(const Row& line) {
+    static const QStringList findings = {"BZQK",  "ZLZK",   "FHJL",   "FHRQ",  "FHR2",  "YSJL",
+                                         "YSRQ",  "YSR2",   "CY_SL",  "CY_HG", "CY_WG", "CY_BZ",
+                                         "CY_BQ", "CY_SMS", "CY_HGZ", "JYBGS", "YYFX",  "CLCS"};
+    Dataset made = Dataset::ofTable(lines.table());
+    const Row blank = made.append();
+    for (const QString& field : findings)
+        if (line.has(field))
+            line.set(field, blank.value(field));
+    GoodsDocument::fillNewLine(line);
+}
+
 Row GoodsDocument::lineFor(DrugEntry entry) {
     const Row line = lines.current();
     if (!line || !(replacesCurrent(entry) || line.isEmpty("YPBM")))
         return appendLine();
     untie(line);
+    if (!line.isEmpty("YPBM"))
+        forgetFindings(line);
     return line;
 }
 
@@ -387,6 +402,9 @@ void GoodsDocument::requireInStock(const RowView& line, SaveMode mode) const {
 }
 
 void GoodsDocument::checkLine(const RowView& line, SaveMode mode) {
+    if (goods.fromStock && (mode != SaveMode::Button || customerWaits()))
+        if (const QString surplus = surplusOfPacks(lines, line, codes); !surplus.isEmpty())
+            throw CheckFailure(surplus, goods.quantity, lines.positionOf(line));
     requireInStock(line, mode);
     if (!underReview || goods.findings.isEmpty())
         return;

@@ -90,6 +90,7 @@ protected:
     // The one drug that a text means, once it is admitted; no row when the user cancelled.
     Dataset findDrug(const QString& text, DrugSearch::By by, Asker& asker);
     Row lineFor(DrugEntry entry);
+    virtual void forgetFindings(const Row& line); // when it gets another drug
     // For copies and generators: a new line that describes the drug. None when the user gave up.
     Row addLineOf(const RowView& drug, Asker& asker);
     Dataset drugsOf(const Dataset& rows) const; // the records of all their YPBM

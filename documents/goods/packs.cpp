@@ -1,5 +1,6 @@
 #include "documents/goods/packs.h"
 
+#include "core/rules/rounding.h"
 #include "documents/document.h"
 #include "masterdata/lookup/places.h"
 
@@ -83,4 +84,21 @@ void requirePacks(Database& database, Posting posting, const Dataset& lines, con
         if (!refusal.isEmpty())
             throw LineRefusal(refusal, lines.positionOf(lines.find({{"UID", code.value("UID")}})));
     }
+}
+
+QString surplusOfPacks(const Dataset& lines, const RowView& line, const Dataset& codes) {
+    if (codes.isEmpty() || !line.flag("JG") || line.isEmpty("UID") || line.number("SL") <= 0)
+        return {};
+    const QString id = line.text("UID");
+    int packs = 0;
+    double quantity = 0;
+    for (int i = 0; i < codes.count(); ++i)
+        packs += codes.at(i).text("UID") == id;
+    for (int i = 0; i < lines.count(); ++i)
+        if (lines.at(i).text("UID") == id)
+            quantity += std::max(0.0, lines.at(i).number("SL"));
+    if (packs <= std::ceil(quantity))
+        return {};
+    return QString("[%1]有%2个电子监管码，多于数量(%3)，请删除多余的！")
+        .arg(line.text("YPMC"), QString::number(packs), ShortestNumber(quantity));
 }

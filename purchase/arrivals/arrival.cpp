@@ -115,6 +115,12 @@ QByteArray Arrival::photo(const RowView& line) const {
     return photos_.contains(line.id()) ? photos_[line.id()] : ofStored(line, "PIC1").toByteArray();
 }
 
+void Arrival::forgetFindings(const Row& line) {
+    PurchaseDocument::forgetFindings(line);
+    if (isAcceptance() && hasPhoto(line))
+        setPhoto(line, {});
+}
+
 void Arrival::setPhoto(const RowView& line, const QByteArray& jpeg) {
     photos_[line.id()] = jpeg;
     photosWait_ = true;

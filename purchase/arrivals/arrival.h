@@ -30,6 +30,7 @@ public:
 protected:
     void opened() override;
     void fillNewLine(const Row& line) override;
+    void forgetFindings(const Row& line) override;
     bool takeCode(const QString& code, DrugEntry entry, Asker& asker) override;
     void completeLine(const Row& line, const RowView& source) override;
     void quantityChanged(const Row& line) override;

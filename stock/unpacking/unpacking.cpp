@@ -3,6 +3,7 @@
 #include "core/net/bridge.h"
 #include "core/rules/context.h"
 #include "core/rules/rounding.h"
+#include "documents/goods/packs.h"
 #include "documents/lockedrows.h"
 #include "documents/nobodyasked.h"
 #include "masterdata/lookup/places.h"
@@ -86,11 +87,17 @@ void Unpacking::takeDrug(const RowView& drug, DrugEntry, Asker&) {
 void Unpacking::renewLines() {
     if (storehouse().isEmpty() || head().isEmpty("YPBM"))
         return;
-    const QVariant quantity = head().value("SL");
+    const QVariant quantity = head().value("SL"), pack = head().value("UID"), batch = head().value("SCPH");
+    const Dataset packs = codes;
     const Dataset drug = keyedRows(*FormDM->MainConnection, "BM_YP", {{head().text("YPBM")}});
     NobodyAsked nobody;
     if (!drug.isEmpty())
         takeDrug(drug.at(0), DrugEntry::Picked, nobody);
+    if (!packs.isEmpty()) { // it is that one which is opened
+        enterPackageBatch(batch.toString(), searchedStorehouse());
+        codes = packs;
+        head().set("UID", pack);
+    }
     head().set("SL", quantity);
     shareCost();
 }
@@ -194,6 +201,8 @@ void Unpacking::checkHeader() {
         throw CheckFailure("还没有填写[生产批号]呢！", "SCPH");
     if (head().number("SL") <= 0)
         throw CheckFailure("[拆零数量]不正确！", "SL");
+    if (const QString surplus = surplusOfPacks(header, head(), codes); !surplus.isEmpty())
+        throw CheckFailure(surplus, "SL");
 }
 
 bool Unpacking::ask(Posting posting, Asker& asker) {

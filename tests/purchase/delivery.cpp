@@ -1,3 +1,4 @@
+#include "masterdata/lookup/supervision.h"
 #include "purchase/arrivals/arrival.h"
 #include "purchase/goodsreceipt.h"
 #include "purchase/orders/purchaseorder.h"
@@ -348,6 +349,11 @@ TEST_P(Delivery, AWholesalersDocumentIsTakenWholeOrNotAtAll) {
               "商品内码：S9\n商品内码：\n");
     ASSERT_EQ(receipt.lines.count(), 2);
     EXPECT_EQ(receipt.head().number("ZJE"), 5 + 10);
+    const QString taken = "该上游企业出库单已引用！";
+    EXPECT_EQ(refusalOf([&] { receipt.copyWholesalerLines({good}, "W1"); }), taken);
+    run->execute("update BM_YP set SKBM = 'S9' where BM = 'M1'"); // now it is known
+    EXPECT_EQ(receipt.copyWholesalerLines({with("spid", "S9"), good}, "W1"), "");
+    EXPECT_EQ(receipt.lines.count(), 3);
 }
 
 TEST_P(Delivery, NetworkCodesMakeALineForEachBatch) {
@@ -372,6 +378,46 @@ TEST_P(Delivery, NetworkCodesMakeALineForEachBatch) {
     EXPECT_EQ(receipt.lines.at(1).text("SCPH"), "B2");
     EXPECT_EQ(receipt.codes.count(), 3);
     EXPECT_EQ(receipt.head().text("DWBM"), "10002");
+
+    Arrival acceptance(acceptanceKind); // keeps no codes
+    begin(acceptance);
+    const QJsonArray packs{pack(product + "4", "B1"), pack(product + "5", "B2")};
+    acceptance.copyNetworkCodes(packs, "", "U2");
+    EXPECT_NE(refusalOf([&] { acceptance.copyNetworkCodes(packs, "", "U2"); }), "");
+    EXPECT_EQ(acceptance.lines.count(), 2);
+}
+
+TEST_P(Delivery, NoMorePacksGoBackThanTheQuantity) {
+    GoodsReceipt receipt;
+    begin(receipt);
+    add(receipt, "M1", "5");
+    ASSERT_EQ(audit(receipt), "");
+    run->execute("update BM_YP set JG_FLAG = 'T' where BM = 'M1'");
+    PurchaseReturn back;
+    begin(back);
+    copy(back, receipt);
+    const Row line = back.lines.at(0);
+    type(back, line, "SL", "1");
+    for (const char* pack : {"81234560000000000001", "81234560000000000002"})
+        AppendSupervisionCode(back.head(), line, back.codes, "THD", pack, "2");
+    EXPECT_TRUE(audit(back).contains("有2个电子监管码，多于数量(1)"));
+    type(back, line, "SL", "2");
+    EXPECT_EQ(audit(back), "");
+}
+
+TEST_P(Delivery, NobodyHasSignedForTheDrugThatComesOntoTheLine) {
+    Arrival acceptance(acceptanceKind);
+    begin(acceptance);
+    const Row line = add(acceptance, "M1", "5");
+    for (const auto& [field, value] : {std::pair("YSR2", "李四"), {"CY_SL", "2"}, {"YSJL", "不合格"}})
+        line.set(field, value);
+    acceptance.setPhoto(line, "jpeg");
+    type(acceptance, line, "YPBM", "N1");
+    EXPECT_EQ(line.text("YPBM"), "N1");
+    EXPECT_EQ(line.text("YSR2"), "");
+    EXPECT_EQ(line.text("CY_SL"), "");
+    EXPECT_EQ(line.text("YSJL"), "合格");
+    EXPECT_FALSE(acceptance.hasPhoto(line));
 }
 
 TEST_P(Delivery, APhotoStaysWithItsLine) {

@@ -162,6 +162,8 @@ TEST_P(Returns, EachPackIsKnownByItsCode) {
     EXPECT_EQ(back.lines.at(0).number("XS"), 2);
     EXPECT_EQ(back.codes.count(), 2);
     EXPECT_EQ(back.codes.at(1).text("UID"), back.lines.at(0).text("UID"));
+    type(back, back.lines.at(0), "SCPH", "B9");
+    EXPECT_EQ(back.codes.at(1).text("SCPH"), "B9") << "by it the pack is found when it is sold again";
 }
 
 TEST_P(Returns, NoMoreIsPaidBackThanWasPaid) {
