@@ -75,22 +75,29 @@ public:
         connect(this, &QMdiSubWindow::windowStateChanged, this,
                 [this](Qt::WindowStates, Qt::WindowStates now) {
                     if (now & Qt::WindowActive)
-                        comeBack();
+                        comeBack(now & Qt::WindowMaximized);
                 });
     }
 
 protected:
     void hideEvent(QHideEvent* event) override {
         QWidget* focus = QApplication::focusWidget();
-        for (QWidget* at = focus && isAncestorOf(focus) ? focus : this; at != this; at = at->parentWidget())
-            if (at->focusPolicy() != Qt::NoFocus)
-                left_ << at;
+        if (focus && isAncestorOf(focus)) {
+            left_.clear();
+            for (QWidget* at = focus; at != this; at = at->parentWidget())
+                if (at->focusPolicy() != Qt::NoFocus)
+                    left_ << at;
+        }
         QMdiSubWindow::hideEvent(event);
     }
 
 private:
-    void comeBack() {
-        for (const QPointer<QWidget>& control : std::exchange(left_, {}))
+    // A page is also hidden when it loses its full size, before another one comes, and when it gets it again.
+    void comeBack(bool isInPlace) {
+        const QList<QPointer<QWidget>> controls = left_;
+        if (isInPlace)
+            left_.clear();
+        for (const QPointer<QWidget>& control : controls)
             if (control && control->isVisible()) // a cell that was being typed has closed
                 return control->setFocus();
     }

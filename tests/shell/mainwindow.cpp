@@ -1,5 +1,6 @@
 #include "core/rules/login.h"
 #include "core/ui/choicebox.h"
+#include "core/ui/datagrid.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/windows.h"
 #include "ledger/books/carryforward.h"
@@ -32,8 +33,13 @@ struct Orders : QWidget {
         auto* row = new QHBoxLayout(this);
         for (QLineEdit* box : boxes)
             row->addWidget(box);
+        row->addWidget(lines = new DataGrid(&rows, {{.field = "SL", .editable = true}}));
+        rows.append();
+        rows.setCurrent(rows.at(0));
     }
     QLineEdit* boxes[3] = {new QLineEdit, new QLineEdit, new QLineEdit};
+    Dataset rows{{{.name = "SL", .type = FieldType::Decimal}}};
+    DataGrid* lines;
 };
 
 struct MainWindow : LoggedIn {
@@ -100,6 +106,12 @@ TEST_F(MainWindow, TheCursorIsWhereItWasWhenSomebodyComesBack) {
         tabs->setCurrentIndex(1);
         EXPECT_EQ(QApplication::focusWidget(), orders->boxes[box]) << box;
     }
+    orders->lines->setFocus();
+    QTest::keyClicks(orders->lines, "7");
+    tabs->setCurrentIndex(0);
+    tabs->setCurrentIndex(1);
+    EXPECT_EQ(orders->rows.at(0).number("SL"), 7);
+    EXPECT_EQ(QApplication::focusWidget(), orders->lines) << "the cell has closed";
 }
 
 TEST_F(MainWindow, EntriesThatShareARightOpenTheirOwnWindows) {
