@@ -97,8 +97,21 @@ struct ReportedMonth : RunOnBothDatabases {
         return report.title + PageValues(report, 0).text("查询条件").value_or(QString());
     }
 
+    // A shop may have sold out what another one has.
+    static std::unique_ptr<ReportForm> withSoldOut(const QString& key) {
+        auto form = open(key);
+        if (key == "KC_KCMX" || key == "Kc001")
+            form->ask("Kind", "0");
+        else if (key == "Kc005")
+            form->ask("Shown", "全部显示");
+        return form;
+    }
+
     // Shops and categories, each with all below it. Limits hold for each of them alone.
-    static void expectPartsAddUp(const QString& key, const ReportForm& whole) {
+    static void expectPartsAddUp(const QString& key) {
+        const auto form = withSoldOut(key);
+        form->run();
+        const ReportForm& whole = *form;
         for (const char* field : {"BMBM", "DCBMBM", "DRBMBM", "LB"}) {
             const auto* filters = whole.findChild<FieldForm*>();
             const auto* box = filters ? qobject_cast<ChoiceBox*>(filters->box(field)) : nullptr;
@@ -107,15 +120,16 @@ struct ReportedMonth : RunOnBothDatabases {
             QMap<QString, double> sums;
             for (int i = 0; i < box->count(); ++i)
                 if (const QString code = box->itemData(i).toString(); code.size() == 2) {
-                    const auto part = open(key);
+                    const auto part = withSoldOut(key);
                     part->ask(field, code);
                     part->run();
                     for (const auto& [caption, total] : totalsOf(*part).asKeyValueRange())
                         sums[caption] += total;
                 }
             for (const auto& [caption, total] : totalsOf(whole).asKeyValueRange())
-                EXPECT_NEAR(sums[caption], total, 0.005)
-                    << qPrintable(whole.windowTitle() + " " + caption + " by ") << field;
+                if (key != "XS_GHSXSFX" || caption != "库存|金额") // without what is left of sold out drugs
+                    EXPECT_NEAR(sums[caption], total, 0.005)
+                        << qPrintable(whole.windowTitle() + " " + caption + " by ") << field;
         }
     }
 
@@ -140,7 +154,7 @@ TEST_P(ReportedMonth, ATotalIsTheSumOfTheRowsOnPaper) {
         const auto form = open(key);
         form->run();
         expectPrintedAsShown(*form);
-        expectPartsAddUp(key, *form);
+        expectPartsAddUp(key);
         const Dataset table = tableWithFooter(*form->grid());
         for (int last = 0; last < table.count(); ++last) {
             const RowView total = table.at(last);
