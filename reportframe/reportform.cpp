@@ -52,15 +52,6 @@ QWidget* sideBySide(QWidget* side, int width, QWidget* report) {
     return halves;
 }
 
-// Of the columns that don't take them from their field's name.
-QHash<QString, int> ownDecimals(const DataGrid& grid) {
-    QHash<QString, int> decimals;
-    for (const GridColumn& column : grid.columns())
-        if (column.decimals >= 0)
-            decimals.insert(column.field, column.decimals);
-    return decimals;
-}
-
 Dataset firstOf(const Dataset& rows, int most) {
     Dataset first(rows.columns());
     for (int i = 0; i < std::min(most, rows.count()); ++i)

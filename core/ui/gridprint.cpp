@@ -62,6 +62,15 @@ Dataset tableWithFooter(const DataGrid& grid) {
     return table;
 }
 
+QHash<QString, int> ownDecimals(const DataGrid& grid) {
+    QHash<QString, int> decimals;
+    for (const GridColumn& column : grid.columns())
+        if (column.decimals >= 0)
+            decimals.insert(column.field, column.decimals);
+    return decimals;
+}
+
 void PrintGrid(QWidget* owner, const DataGrid& grid, const QString& title, const QString& subject) {
-    PrintDataSet(owner, shownTable(grid), {.title = title, .pageHeader = subject, .landscape = true});
+    PrintDataSet(owner, shownTable(grid),
+                 {.title = title, .pageHeader = subject, .landscape = true, .decimals = ownDecimals(grid)});
 }

@@ -322,10 +322,11 @@ void TFormGZ_Main::editItems() {
 }
 
 void TFormGZ_Main::editBrackets() {
-    CodeTableForm table(
-        std::make_unique<TaxBrackets>(),
-        {typed("JS", 60), typed("SX", 110), typed("XX", 110), typed("SL", 80), typed("SSKCS", 110)},
-        "TFormGZ_SL");
+    QList<GridColumn> columns = {typed("JS", 60), typed("SX", 110), typed("XX", 110), typed("SL", 80),
+                                 typed("SSKCS", 110)};
+    for (GridColumn& column : columns) // which are called as points and quantities are
+        column.decimals = 2;
+    CodeTableForm table(std::make_unique<TaxBrackets>(), columns, "TFormGZ_SL");
     showInDialog(this, table);
 }
 
