@@ -52,8 +52,12 @@ static double knownCost(const RowView& stock) {
     const double cost = stock.number("CBJJ"), quantity = stock.number("KCSL");
     if (quantity <= 0 && (stock.number("JRSL") > 0 || stock.number("JCSL") < 0)) // loans have none
         return GetDrugPrice("JJ", stock.text("YPBM"));
-    // A batch that was sold before it was delivered has no average yet.
-    return cost == 0 && quantity < 0 ? averageCost(stock.number("KCJE"), quantity) : cost;
+    if (cost != 0 || quantity >= 0)
+        return cost;
+    // A batch that was sold before it was delivered has no average yet. Afterwards its value also holds what
+    // the delivery cost more or less than was thought.
+    return stock.isEmpty("RKRQ") ? averageCost(stock.number("KCJE"), quantity)
+                                 : GetDrugPrice("JJ", stock.text("YPBM"));
 }
 
 double costOf(const RowView& stock, const QString& drug, bool orPrice) {

@@ -252,6 +252,35 @@ TEST_P(BatchLife, WhatWasSoldMayBeSoldAgainAfterItsBatchHasEnded) {
     EXPECT_EQ(audit(receipt), "");
 }
 
+TEST_P(BatchLife, WhatIsSoldBeforeItsDeliveryIsEnteredCostsWhatItsDrugDoes) {
+    FormDM->AllowNegativeStock = true;
+    auto& ahead = start<Sale>("01");
+    enterLine(ahead, 8, "LIFE", "0101", later);
+    ASSERT_EQ(audit(ahead), "");
+    EXPECT_EQ(stock("A1", "LIFE").number("KCJE"), -64);
+    auto& receipt = start<GoodsReceipt>("01");
+    enterLine(receipt, 7, "LIFE", "0101", later);
+    type(receipt, receipt.lines.at(0), "DJ", "6");
+    ASSERT_EQ(audit(receipt), "");
+    EXPECT_EQ(stock("A1", "LIFE").number("KCJE"), -22) << "one piece, and what the others cost less";
+    auto& next = start<Sale>("01");
+    enterLine(next, 1, "LIFE", "0101");
+    ASSERT_EQ(audit(next), "");
+    EXPECT_EQ(next.lines.at(0).number("XSCB"), 6);
+}
+
+TEST_P(BatchLife, AnExpiryDateMayBeTypedBeforeItsBatch) {
+    FormDM->AllowNegativeStock = true;
+    auto& sale = start<Sale>("01");
+    sale.enterScan("6901", asker);
+    const Row line = sale.lines.at(0);
+    type(sale, line, "YXQZ", day(later).toString(Qt::ISODate));
+    type(sale, line, "SCPH", "LIFE");
+    EXPECT_EQ(line.date("YXQZ"), day(later));
+    type(sale, line, "SCPH", "NEXT");
+    EXPECT_TRUE(line.isEmpty("YXQZ")) << "it was the other one's";
+}
+
 // 10 of its own, of which 3 are lent, or 5 that are borrowed.
 TEST_P(BatchLife, OwnLentAndBorrowedGoodsAreToldApart) {
     const auto stockIs = [&](double own, double lent, double borrowed) {
