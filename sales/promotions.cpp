@@ -180,6 +180,8 @@ bool Sale::setGivenQuantity(const Row& line, double quantity) {
     CalcSalesLinePackages("XS", line, lineRules(), doses());
     if (quantity <= 0)
         return isOther;
+    if (FormDM->AllowNegativeStock && keepsBatch(line) && !wasBooked(line)) // it may not have come in yet
+        return isOther;
     // A batch that somebody chose, or that was posted, stays while it has enough.
     const Dataset own = keepsBatch(line) ? saleableBatches(line) : Dataset();
     const RowView chosen = batchOfLine(own, line);

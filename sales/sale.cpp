@@ -755,8 +755,9 @@ Document::Entry Sale::enterBatch(const Row& line, const QString& batch) {
     const Dataset found = batches_.stockOf(line, batch);
     const bool orDrugCost = options.atCounter || FormDM->AllowNegativeStock;
     if (found.isEmpty()) {
-        line.set("SCRQ", QVariant());
-        line.set("YXQZ", QVariant());
+        for (const char* date : {"SCRQ", "YXQZ"})
+            if (!line.isEmpty("SCPH")) // else they were typed first
+                line.set(date, QVariant());
         takeCost(line, {}, orDrugCost);
         keepBatch(line);
         lineChanged(line);
@@ -917,6 +918,8 @@ void Sale::placeAgreed(const Row& line, double quantity, const Dataset& batches,
 
 // Others may sell the last of a batch at any moment, also while a customer pays.
 void Sale::followingStock(const std::function<void()>& step) {
+    if (FormDM->AllowNegativeStock) // nothing is refused then
+        followStock();
     for (int tries = 1;; ++tries)
         try {
             return step();

@@ -379,18 +379,21 @@ bool GoodsDocument::isPastExpiry(const RowView& line) const {
 // --- checks and posting
 
 bool GoodsDocument::takesFromStock(const RowView& line) const {
-    return goods.fromStock && line.has("PHLY") && line.text("CB") == "A" && line.number("SL") > 0 &&
-           !FormDM->AllowNegativeStock;
+    return goods.fromStock && line.has("PHLY") && line.text("CB") != "N" && line.number("SL") > 0;
 }
 
 bool GoodsDocument::lacksStock(const RowView& line) const {
-    return takesFromStock(line) && line.isEmpty("SCPH") && !keepsBatch(line);
+    if (!takesFromStock(line) || keepsBatch(line))
+        return false;
+    if (line.text("CB") == "A")
+        return line.isEmpty("SCPH");
+    return line.has("CKBM") && line.isEmpty("CKBM") && batches_.of(line, {.mayLack = true}).isEmpty();
 }
 
 // The batches at hand serve a quantity, and bring their dates; nobody could type what is missing then.
 void GoodsDocument::requireInStock(const RowView& line, SaveMode mode) const {
     const QString drug = "[" + line.text("YPMC") + "]", batch = line.text("SCPH");
-    if (!takesFromStock(line))
+    if (!takesFromStock(line) || FormDM->AllowNegativeStock)
         return;
     if (lacksStock(line))
         throw CheckFailure(QString("%1的库存不够，还缺%2%3！")

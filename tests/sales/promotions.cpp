@@ -301,6 +301,32 @@ TEST_P(Promotions, WhatComesWithSeveralDosesIsWholeInEachBatch) {
     EXPECT_EQ(linesOf(sale), (QStringList{"M1 3 6", "A2 5 0", "A2 5 0"}));
 }
 
+TEST_P(Promotions, APartThatIsNotEnteredYetKeepsTheBatchThatWasTyped) {
+    FormDM->AllowNegativeStock = true;
+    run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL, KYSL) values "
+                 "('01', '0101', 'A2', 'B1', 2, 2)");
+    run->execute("insert into YP_KB (YPBM, KBBM, KBSL) values ('M1', 'A2', 3)");
+    run->execute("update BM_YP set KB_FLAG = 'T' where BM = 'M1'");
+    Sale sale;
+    sale.startNew();
+    scan(sale, {"6903"});
+    type(sale, sale.lines.at(1), "SCPH", "NEW");
+    type(sale, sale.lines.at(0), "XS", "2");
+    EXPECT_EQ(sale.lines.at(1).text("SCPH"), "NEW");
+    EXPECT_EQ(sale.lines.at(1).number("SL"), 6);
+}
+
+TEST_P(Promotions, APartThatIsOutOfStockIsNamed) {
+    run->execute("insert into BM_CK (BM, MC, BMBM, QY_FLAG) values ('0102', '小库', '01', 'T')");
+    run->execute("delete from KC_KCDTB where YPBM = 'M1'"); // kept without batches
+    run->execute("insert into YP_KB (YPBM, KBBM, KBSL) values ('N1', 'M1', 3)");
+    run->execute("update BM_YP set KB_FLAG = 'T' where BM = 'N1'");
+    Sale sale;
+    sale.startNew();
+    scan(sale, {"6904"});
+    EXPECT_EQ(audit(sale), "[棉签]的库存不够，还缺3盒！");
+}
+
 TEST_P(Promotions, SeveralDosesCountOnce) {
     run->execute("insert into YP_KB (YPBM, KBBM, KBSL) values ('N1', 'A1', 2)");
     run->execute("update BM_YP set KB_FLAG = 'T' where BM = 'N1'");

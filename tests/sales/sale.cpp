@@ -170,6 +170,28 @@ TEST_P(Sales, SeveralDosesAreSharedOutWhereNoBatchHasEnough) {
         }
 }
 
+TEST_P(Sales, NoBatchGoesBelowZeroWhileAnotherHasEnough) {
+    FormDM->AllowNegativeStock = true;
+    for (const bool atCounter : {false, true})
+        for (const int doses : {1, 2}) {
+            Sale sale;
+            sale.options.atCounter = atCounter;
+            sale.startNew();
+            sale.enterScan("6901", asker);
+            sale.enterScan("+2", asker);
+            if (doses == 1)
+                run->execute("update KC_KCDTB set KCSL = 0, KYSL = 0 where SCPH = 'B1'"); // sold by others
+            else
+                sale.enter("FS", "2", asker);
+            if (atCounter)
+                sale.head().set("XJS", sale.head().value("YJS"));
+            ASSERT_EQ(audit(sale), "");
+            EXPECT_EQ(linesOf(sale), QStringList{QString("A1 B2 %1").arg(2 * doses)});
+            ASSERT_EQ(unaudit(sale), "");
+            run->execute("update KC_KCDTB set KCSL = 3, KYSL = 3 where SCPH = 'B1'");
+        }
+}
+
 TEST_P(Sales, TheStockSaysHowLongABatchMayBeSold) {
     Sale sale;
     sale.startNew();
