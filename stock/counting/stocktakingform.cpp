@@ -60,6 +60,7 @@ public:
         for (const char* field : {"PDJ", "PDE"})
             grid()->changeColumn(
                 field, [this](GridColumn& column) { column.visible = count().priceColumn() != "CBJJ"; });
+        grid()->changeColumn("PDJ", [](GridColumn& column) { column.decimals = FormDM->PriceDecimals; });
         grid()->setSortable(true);
         grid()->cellColour = [](const RowView& line, const QString& field) {
             return field == "SPSL" && line.flag("FLAG") ? QColor(0xff, 0xf3, 0xc4) : QColor();
