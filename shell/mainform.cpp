@@ -122,6 +122,8 @@ TFormMain::TFormMain() {
     page->showMaximized();
     if (auto* tabs = area_->findChild<QTabBar*>()) {
         tabs->setExpanding(false);
+        // What is being typed may open a message or a list, which is to be seen with its window.
+        connect(tabs, &QTabBar::tabBarClicked, this, [this] { finishEntry(this); });
         for (const auto side : {QTabBar::LeftSide, QTabBar::RightSide})
             tabs->setTabButton(0, side, nullptr);
     }
@@ -254,12 +256,14 @@ bool TFormMain::eventFilter(QObject*, QEvent* event) {
 
 // The neighbour of the active tab; behind the last one comes the first.
 void TFormMain::turnTo(int direction) {
+    finishEntry(this);
     const QList<QMdiSubWindow*> windows = area_->subWindowList();
     const qsizetype now = windows.indexOf(area_->currentSubWindow());
     area_->setActiveSubWindow(windows[(now + direction + windows.size()) % windows.size()]);
 }
 
 void TFormMain::open(const WindowEntry& entry) {
+    finishEntry(this);
     if (!openWindow(this, entry))
         showUser(); // a dialog may have changed options, rights or, at a shift handover, the user
 }

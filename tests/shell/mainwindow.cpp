@@ -112,6 +112,15 @@ TEST_F(MainWindow, TheCursorIsWhereItWasWhenSomebodyComesBack) {
     tabs->setCurrentIndex(1);
     EXPECT_EQ(orders->rows.at(0).number("SL"), 7);
     EXPECT_EQ(QApplication::focusWidget(), orders->lines) << "the cell has closed";
+
+    bool isInSight = false;
+    orders->lines->changed = [&](const Row&, const QString&) {
+        isInSight = area->currentSubWindow()->isMaximized() && tabs->isVisible();
+    };
+    QTest::keyClicks(orders->lines, "8");
+    QTest::mouseClick(tabs, Qt::LeftButton, {}, tabs->tabRect(0).center());
+    EXPECT_EQ(tabs->currentIndex(), 0);
+    EXPECT_TRUE(isInSight) << "what it leads to may ask the user";
 }
 
 TEST_F(MainWindow, EntriesThatShareARightOpenTheirOwnWindows) {
