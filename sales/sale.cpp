@@ -948,14 +948,14 @@ void Sale::checkHeader() {
     const Row header = head();
     if (options.atCounter)
         header.set("PJLX", "0");
-    if (options.atCounter && header.isEmpty("SHR")) // one that was posted stays on its day
+    // One that was posted stays on its day, and so does one whose payment is still looked for.
+    if (options.atCounter && header.isEmpty("SHR") && header.number("QQJE") == 0)
         header.set("RQ", FormDM->MainConnection->clock());
     header.set("SKQZ", header.date("RQ").addDays(header.integer("SKQX")));
-    if (const double paid = paidElsewhere(), due = header.number("YJS");
-        options.atCounter && due > 0 && snapped(paid - due) > 0)
+    if (const double paid = paidElsewhere(), due = header.number("YJS"); due > 0 && snapped(paid - due) > 0)
         throw CheckFailure(
-            QString("顾客已用手机或医保付款%1元，多于应收金额！\n请先按已付款的药品落单，再办理退货。")
-                .arg(FormatNumber(2, paid)));
+            QString("顾客已用手机或医保付款%1元，多于应收金额！\n请先按已付款的药品%2，再办理退货。")
+                .arg(FormatNumber(2, paid), actionName(Posting::Audit)));
     SalesDocument::checkHeader();
 }
 

@@ -98,6 +98,7 @@ SalePayment::SalePayment(Sale& sale, PaymentServices services)
 
 void SalePayment::offerMethods() {
     lines.removeAll();
+    filledIn_.clear();
     for (int i = 0; i < sale_.methods().count() && !sale_.isAudited(); ++i) {
         const RowView method = sale_.methods().at(i);
         const bool isOffered =
@@ -134,7 +135,11 @@ Row SalePayment::lineOf(int kind) {
     return line;
 }
 
+// What the till has filled in gives way to whatever the customer pays with.
 void SalePayment::recalculate() {
+    if (!filledIn_.isEmpty())
+        if (const Row line = lines.find({{"BM", filledIn_}}))
+            line.set("SK", toBePaid() > 0 ? QVariant(toBePaid()) : QVariant());
     double over = std::max(0.0, snapped(received() - due()));
     for (int i = lines.count() - 1; i >= 0; --i) {
         const Row line = lines.at(i);
@@ -168,7 +173,17 @@ void SalePayment::checkAmount(const RowView& line, double amount) const {
                       ")！");
 }
 
+double SalePayment::toBePaid() const {
+    double paid = 0;
+    for (int i = 0; i < lines.count(); ++i)
+        if (lines.at(i).text("BM") != filledIn_)
+            paid += lines.at(i).number("SK");
+    return snapped(due() - paid);
+}
+
 void SalePayment::amountChanged(const Row& line) {
+    if (line.text("BM") == filledIn_)
+        filledIn_.clear();
     line.set("DXJF", QVariant());
     recalculate();
 }
@@ -192,12 +207,18 @@ bool SalePayment::takesPoints() const {
     return !sale_.isAudited() && pointsLeft() > 0 && FormDM->PointsPerCashUnit > 0 && due() > 0;
 }
 
+double SalePayment::notCollected() const {
+    return snapped(due() - sale_.paidElsewhere());
+}
+
 double SalePayment::payWithPoints() {
     const Row line = lineOf(PaidBy::Points);
-    const double worth = RoundMoney(pointsLeft() / FormDM->PointsPerCashUnit);
-    const bool takesAll = due() > worth;
-    line.set("DXJF", takesAll ? pointsLeft() : RoundDecimals(0, due() * FormDM->PointsPerCashUnit));
-    line.set("SK", takesAll ? worth : due());
+    const double worth = RoundMoney(pointsLeft() / FormDM->PointsPerCashUnit), left = notCollected();
+    if (left <= 0)
+        throw Failure("没有需要支付的金额！");
+    const bool takesAll = left > worth;
+    line.set("DXJF", takesAll ? pointsLeft() : RoundDecimals(0, left * FormDM->PointsPerCashUnit));
+    line.set("SK", takesAll ? worth : left);
     recalculate();
     return line.number("DXJF");
 }
@@ -221,11 +242,12 @@ void SalePayment::addVoucher(const QString& number) {
     const QString before = line.text("PH");
     if (before.split(',').contains(number, Qt::CaseInsensitive))
         refuse("已使用");
-    if (line.number("SK") >= vouchers_.limit)
+    const double limit = std::min(vouchers_.limit, notCollected());
+    if (line.number("SK") >= limit)
         throw Failure("[代金券]用多了！");
 
     line.set("PH", before.isEmpty() ? number : before + "," + number);
-    line.set("SK", std::min(line.number("SK") + voucher.number("MZ"), vouchers_.limit));
+    line.set("SK", std::min(line.number("SK") + voucher.number("MZ"), limit));
     recalculate();
 }
 
@@ -234,7 +256,7 @@ bool SalePayment::payByPhone(int kind) {
     const Row line = lineOf(kind);
     if (line.number("SK") > 0)
         throw Failure("已支付成功，不能重复支付！");
-    const double amount = RoundMoney(due() - received());
+    const double amount = RoundMoney(toBePaid());
     if (amount <= 0)
         throw Failure("没有需要支付的金额！");
     return services_.payByPhone(
@@ -264,7 +286,7 @@ void SalePayment::settleInsurance() {
     try {
         services_.settleInsurance(answer, [&] {
             takeInsurance(answer);
-            keepRequest(line, due(), PaymentServices::Open);
+            keepRequest(line, sale_.head().number("ZHJ"), PaymentServices::Open);
             isAsked = true;
         });
     } catch (const Failure& failure) {
@@ -281,7 +303,7 @@ void SalePayment::settleInsurance() {
     if (!cash || cash.integer("LX") != PaidBy::Cash)
         cash = lines.find({{"LX", PaidBy::Cash}});
     if (cash)
-        cash.set("SK", answer.value("ZFZF"));
+        filledIn_ = cash.text("BM");
     keepRequest(line, insuredAmount(), PaymentServices::Paid);
 }
 

@@ -94,6 +94,8 @@ private:
     void offerMethods();
     Row lineOf(int kind);
     void recalculate();
+    double toBePaid() const;     // besides what was only filled in
+    double notCollected() const; // by phone or by the medical insurance
     double insuredAmount() const;
     bool isInsured() const;
     void requireNoRequest() const;
@@ -108,4 +110,5 @@ private:
     Sale& sale_;
     const PaymentServices services_;
     VoucherOffer vouchers_;
+    QString filledIn_; // the method whose amount nobody has typed
 };

@@ -155,7 +155,7 @@ bool findSettlement(const RowView& sale, const Row& settlement) {
         const RowView line = settled.at(i);
         const QString visit = line.text("JZBH");
         if (visit.isEmpty() || line.text("GRBH") != person ||
-            snapped(line.number("ZFY") - sale.number("ZHJ")) != 0 ||
+            snapped(line.number("ZFY") - sale.number("QQJE")) != 0 ||
             FormDM->MainConnection
                 ->value("select 1 from YB_JSXX where DJLX = 'XSD' and VisitNumber = ?", {visit})
                 .isValid())

@@ -93,6 +93,7 @@ TEST_F(Insurance, TheCardFindsItsMember) {
 TEST_F(Insurance, ASettlementWhoseAnswerIsLostIsFoundInTheListOfTheCentre) {
     InsuranceReadCard();
     header.set("RQ", FormDM->BusinessDate);
+    header.set("QQJE", 30);
     Dataset settlements = Dataset::ofTable("YB_JSXX");
     const Row settlement = settlements.append();
     answer("48.xml", "<output><akc190>V1</akc1");
@@ -100,6 +101,7 @@ TEST_F(Insurance, ASettlementWhoseAnswerIsLostIsFoundInTheListOfTheCentre) {
                     InsuranceSettleSale(header, lines, settlement, [] {});
                 }).contains("请与医保中心核对"));
     EXPECT_EQ(settlement.text("BusinessSequence"), "T1");
+    header.set("ZHJ", 42); // the customer has taken one more drug
     EXPECT_TRUE(findSettlement(header, settlement));
     EXPECT_EQ(settlement.number("GRZF"), 21);
     run.execute("insert into YB_JSXX (DJLX, DJID, VisitNumber) values ('XSD', '1', 'V1')");

@@ -317,6 +317,30 @@ TEST_P(Payment, WhatTheInsuranceLeavesGoesIntoThisTillsCash) {
     EXPECT_EQ(payment.open(), 0);
 }
 
+// The cash that was filled in gives way: nobody gets change for money that he never gave.
+TEST_P(Payment, WhatTheInsuranceLeavesIsPaidInAnyWay) {
+    using namespace PaidBy;
+    const struct {
+        std::function<void(SalePayment&)> pay;
+        QString settlement;
+    } ways[] = {
+        {[](SalePayment& payment) { type(payment, Deposit, 30); }, "1 存款 30, 2 医保卡 70"},
+        {[](SalePayment& payment) { type(payment, Deposit, 20); }, "1 现金 10, 2 存款 20, 3 医保卡 70"},
+        {[](SalePayment& payment) { type(payment, Cash, 50); }, "1 现金 50-20, 2 医保卡 70"},
+        {[](SalePayment& payment) { payment.payByPhone(WeChatPay); }, "1 医保卡 70, 2 微信支付 30"},
+        {[](SalePayment& payment) { payment.payWithPoints(); }, "1 医保卡 70, 2 积分兑现金 30"},
+        {[](SalePayment& payment) { payment.addVoucher("A1"); }, "1 医保卡 70, 2 代金券 30"},
+    };
+    for (const auto& way : ways) {
+        begin(100, 20000);
+        SalePayment payment = this->payment();
+        payment.settleInsurance();
+        way.pay(payment);
+        EXPECT_EQ(refusalOf([&] { payment.finish(); }), "");
+        EXPECT_EQ(paid(), way.settlement);
+    }
+}
+
 TEST_P(Payment, TheInsuranceSettlesOnce) {
     SalePayment payment = this->payment();
     payment.settleInsurance();
@@ -371,6 +395,10 @@ TEST_P(Payment, NobodyPaysTwiceForARequestWithoutAnAnswer) {
                                            refusalOf([&] { later.payByPhone(Alipay); })})
                 EXPECT_TRUE(refusal.contains("请先核对顾客是否已经付款")) << refusal.toStdString();
             EXPECT_TRUE(refusalOf([&] { sale->remove(); }).contains("不能删除"));
+            const QDate asked = FormDM->BusinessDate.addDays(-1);
+            sale->head().set("RQ", asked);
+            refusalOf([&] { sale->check(SaveMode::Button); });
+            EXPECT_EQ(sale->head().date("RQ"), asked) << "where it is looked for";
 
             if (kind == InsuranceCard && hasPaid) {
                 isSettled = false;
