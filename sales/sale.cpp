@@ -266,9 +266,10 @@ void Sale::openAmountChanged() {
     receivedChanged();
 }
 
-// Has come, whatever becomes of the sale.
+// Has come, whatever becomes of the sale. What somebody types in the office he may type again.
 static bool isFromPhone(const RowView& payment) {
-    return payment.integer("LX") == PaidBy::Alipay || payment.integer("LX") == PaidBy::WeChatPay;
+    const int kind = payment.integer("LX");
+    return (kind == PaidBy::Alipay || kind == PaidBy::WeChatPay) && !payment.flag("SKSR");
 }
 
 // A sale that was paid once is corrected: its money stays, also when it is saved in between, and what is too
@@ -354,6 +355,7 @@ void Sale::receivedChanged() {
     first.set("SK", received);
     first.set("ZL", change);
     first.set("JSJE", paid);
+    first.set("SKSR", !options.atCounter);
 }
 
 // --- lines

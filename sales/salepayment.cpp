@@ -11,6 +11,11 @@ bool isPhone(int kind) {
     return kind == PaidBy::Alipay || kind == PaidBy::WeChatPay;
 }
 
+// By the till, with the customer's phone: nobody has typed it.
+bool isAskedFor(const RowView& line) {
+    return isPhone(line.integer("LX")) && line.number("SK") != 0 && !line.flag("SKSR");
+}
+
 QString nameOf(int kind) {
     static const QHash<int, QString> names = {{PaidBy::InsuranceCard, "医保卡"},
                                               {PaidBy::Voucher, "代金券"},
@@ -165,7 +170,8 @@ void SalePayment::checkAmount(const RowView& line, double amount) const {
     if (kind == PaidBy::StoredValue && snapped(amount - cardValue()) > 0)
         throw Failure("卡中没有足够的金额支付！");
     const bool isVoucher = kind == PaidBy::Voucher && vouchers_.inUse;
-    if ((isVoucher && vouchers_.byNumber) || (isPhone(kind) && sale_.options.atCounter) ||
+    if ((isVoucher && vouchers_.byNumber) ||
+        (isPhone(kind) && (sale_.options.atCounter || isAskedFor(line))) ||
         (kind == PaidBy::InsuranceCard && isInsured()))
         throw Failure("当前结算方式不能直接输入[收款]！");
     if (isVoucher && snapped(amount - vouchers_.limit) > 0)
@@ -185,6 +191,7 @@ void SalePayment::amountChanged(const Row& line) {
     if (line.text("BM") == filledIn_)
         filledIn_.clear();
     line.set("DXJF", QVariant());
+    line.set("SKSR", !sale_.options.atCounter);
     recalculate();
 }
 
@@ -330,7 +337,8 @@ void SalePayment::takeBackWriteDown() {
 
 const QString someMoneyCame =
     "(coalesce(Z.QQJE, 0) <> 0"
-    " or exists (select 1 from XSD_JS J where J.ID = Z.ID and J.LX in (3, 5, 6) and J.SK <> 0)"
+    " or exists (select 1 from XSD_JS J where J.ID = Z.ID and J.LX in (3, 5, 6) and J.SK <> 0"
+    " and coalesce(J.SKSR, 'F') <> 'T')"
     " or exists (select 1 from YB_JSXX Y where Y.DJLX = 'XSD' and Y.DJID = Z.ID))";
 
 void SalePayment::keepRequest(const Row& line, double amount, PaymentServices::Request request) {
@@ -421,7 +429,7 @@ bool SalePayment::isCollected(const RowView& line) const {
     const int kind = line.integer("LX");
     if (line.number("SK") == 0) // the line for what was asked for waits
         return kind != 0 && kind == sale_.head().integer("QQLX");
-    return isPhone(kind) || (kind == PaidBy::InsuranceCard && isInsured());
+    return isAskedFor(line) || (kind == PaidBy::InsuranceCard && isInsured());
 }
 
 void SalePayment::keepCollected() {

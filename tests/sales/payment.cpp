@@ -239,7 +239,10 @@ TEST_P(Payment, RefusesWhatOnlyCashMayDo) {
 
     sale->options.atCounter = false;
     SalePayment slip = payment();
+    EXPECT_EQ(type(slip, Alipay, 20), "");
     EXPECT_EQ(type(slip, Alipay, 30), "");
+    slip.lines.find({{"LX", Alipay}}).set("SKSR", false);
+    EXPECT_EQ(type(slip, Alipay, 20), typed) << "the till has asked for it";
     slip.finish();
     EXPECT_EQ(sale->head().text("JSFSBM"), "01") << "the back office has chosen the method itself";
 }

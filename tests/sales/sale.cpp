@@ -636,6 +636,7 @@ TEST_P(Sales, WhatAPhonePaidOutlastsChangesInTheOffice) {
     sale.fieldChanged("JSFSBM");
     sale.head().set("SK", 2);
     sale.fieldChanged("SK");
+    sale.settlement.at(0).set("SKSR", false); // the till has asked for it
     sale.save(SaveMode::Button);
     sale.enterScan("+3", asker);
     EXPECT_EQ(sale.settlement.at(0).number("JSJE"), 2);
@@ -649,6 +650,25 @@ TEST_P(Sales, WhatAPhonePaidOutlastsChangesInTheOffice) {
     sale.fieldChanged("SK");
     sale.enterScan("+4", asker);
     EXPECT_EQ(sale.head().number("WJS"), 8) << "what was to be paid in cash is asked for anew";
+}
+
+// Nobody's phone was asked for it.
+TEST_P(Sales, WhatTheOfficeTypesCanBeTypedAgain) {
+    for (const int kind : {0, 1, 3, 5, 6}) {
+        SCOPED_TRACE(kind);
+        Sale sale;
+        sale.startNew();
+        sale.enterScan("6903", asker);
+        sale.enter("JSFSBM", run->value("select BM from BM_JSFS where LX = ?", {kind}).toString(), asker);
+        sale.enter("SK", "2", asker);
+        EXPECT_EQ(refusalOf([&] { sale.enter("SK", "1", asker); }), "");
+        EXPECT_EQ(sale.head().number("XJS"), 1);
+        sale.save(SaveMode::Button);
+        ASSERT_EQ(audit(sale), "");
+        ASSERT_EQ(unaudit(sale), "");
+        EXPECT_EQ(refusalOf([&] { sale.enter("JSFSBM", FormDM->DefaultSettlementCode, asker); }), "");
+        EXPECT_EQ(refusalOf([&] { sale.remove(); }), "");
+    }
 }
 
 TEST_P(Sales, ACorrectionGivesBackAsItWasPaid) {
