@@ -430,25 +430,29 @@ TEST_P(Sales, CashIsNotTakenFromACardThatIsShownLater) {
     EXPECT_EQ(run->value("select CARD_YE from BM_WLDW where BM = '30001'").toDouble(), 50);
 }
 
-TEST_P(Sales, ACorrectionGivesThePointsOfTheSaleToWhoeverHasRisenSince) {
+TEST_P(Sales, ACorrectedSaleEarnsWhatItEarnedWhateverItsMemberWouldNow) {
+    const auto sell = [&](Sale& sale) {
+        sale.startNew();
+        sale.enterPartner("30001", false, asker);
+        sale.enterScan("6901", asker);
+        ASSERT_EQ(audit(sale), "");
+    };
     Sale sale;
-    sale.startNew();
-    sale.enterPartner("30001", false, asker);
-    sale.enterScan("6901", asker);
-    ASSERT_EQ(audit(sale), "");
-    const double points = sale.head().number("BCJF");
-    ASSERT_GT(points, 0);
-    run->execute("update BM_WLDW set SB_FLAG = 'T' where BM = '30001'");
-    Sale corrected;
-    corrected.open(sale.number());
-    ASSERT_EQ(unaudit(corrected), "");
-    ASSERT_EQ(audit(corrected), "");
-    EXPECT_EQ(corrected.head().number("BCJF"), points);
-    corrected.startNew();
-    corrected.enterPartner("30001", false, asker);
-    corrected.enterScan("6901", asker);
-    ASSERT_EQ(audit(corrected), "");
-    EXPECT_EQ(corrected.head().number("BCJF"), 2 * points) << "of a new sale";
+    double points = 0;
+    for (const bool isOpenedAnew : {false, true}) {
+        run->execute("update BM_WLDW set SB_FLAG = 'F' where BM = '30001'");
+        sell(sale);
+        points = sale.head().number("BCJF");
+        ASSERT_GT(points, 0);
+        run->execute("update BM_WLDW set SB_FLAG = 'T' where BM = '30001'");
+        if (isOpenedAnew)
+            sale.open(sale.number());
+        ASSERT_EQ(unaudit(sale), "");
+        ASSERT_EQ(audit(sale), "");
+        EXPECT_EQ(sale.head().number("BCJF"), points) << isOpenedAnew;
+    }
+    sell(sale);
+    EXPECT_EQ(sale.head().number("BCJF"), 2 * points) << "of a new sale";
 }
 
 TEST_P(Sales, ACorrectionFreesTheVouchersThatItDoesWithout) {
@@ -512,21 +516,6 @@ TEST_P(Sales, WhatWasSoldWithoutPointsEarnsNoneWhenItIsCorrected) {
     sale.open(sale.number());
     ASSERT_EQ(audit(sale), "");
     EXPECT_EQ(sale.head().number("BCJF"), 0);
-}
-
-TEST_P(Sales, ACorrectedSaleEarnsWhatItEarnedAlsoInTheWindowThatPostedIt) {
-    run->execute("update BM_WLDW set SB_FLAG = 'T' where BM = '30001'");
-    Sale sale;
-    sale.startNew();
-    sale.enterPartner("30001", false, asker);
-    sale.enterScan("6901", asker);
-    ASSERT_EQ(audit(sale), "");
-    const double earned = sale.head().number("BCJF");
-    ASSERT_GT(earned, 0);
-    run->execute("update BM_WLDW set SB_FLAG = 'F' where BM = '30001'");
-    ASSERT_EQ(unaudit(sale), "");
-    ASSERT_EQ(audit(sale), "");
-    EXPECT_EQ(sale.head().number("BCJF"), earned);
 }
 
 TEST_P(Sales, PromotionsFollowTheQuantity) {
