@@ -266,12 +266,6 @@ void Sale::openAmountChanged() {
     receivedChanged();
 }
 
-// Has come, whatever becomes of the sale. What somebody types in the office he may type again.
-static bool isFromPhone(const RowView& payment) {
-    const int kind = payment.integer("LX");
-    return (kind == PaidBy::Alipay || kind == PaidBy::WeChatPay) && !payment.flag("SKSR");
-}
-
 // A sale that was paid once is corrected: its money stays, also when it is saved in between, and what is too
 // much goes back as it came, cash first. The change was given back then.
 void Sale::keepPaid(double due) {
@@ -317,7 +311,7 @@ bool Sale::needsCard() const {
 // By phone or by the medical insurance.
 bool Sale::isPaidElsewhere() const {
     for (int i = 0; i < settlement.count(); ++i)
-        if (isFromPhone(settlement.at(i)) && settlement.at(i).number("SK") != 0)
+        if (isFromPhone(settlement.at(i)))
             return true;
     return !insurance.isEmpty() || head().number("QQJE") != 0;
 }

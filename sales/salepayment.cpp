@@ -11,11 +11,6 @@ bool isPhone(int kind) {
     return kind == PaidBy::Alipay || kind == PaidBy::WeChatPay;
 }
 
-// By the till, with the customer's phone: nobody has typed it.
-bool isAskedFor(const RowView& line) {
-    return isPhone(line.integer("LX")) && line.number("SK") != 0 && !line.flag("SKSR");
-}
-
 QString nameOf(int kind) {
     static const QHash<int, QString> names = {{PaidBy::InsuranceCard, "医保卡"},
                                               {PaidBy::Voucher, "代金券"},
@@ -39,6 +34,10 @@ void sumSettlement(const Row& header, Dataset& settlement) {
 }
 
 } // namespace
+
+bool isFromPhone(const RowView& payment) {
+    return isPhone(payment.integer("LX")) && payment.number("SK") != 0 && !payment.flag("SKSR");
+}
 
 // --- vouchers
 
@@ -171,7 +170,7 @@ void SalePayment::checkAmount(const RowView& line, double amount) const {
         throw Failure("卡中没有足够的金额支付！");
     const bool isVoucher = kind == PaidBy::Voucher && vouchers_.inUse;
     if ((isVoucher && vouchers_.byNumber) ||
-        (isPhone(kind) && (sale_.options.atCounter || isAskedFor(line))) ||
+        (isPhone(kind) && (sale_.options.atCounter || isFromPhone(line))) ||
         (kind == PaidBy::InsuranceCard && isInsured()))
         throw Failure("当前结算方式不能直接输入[收款]！");
     if (isVoucher && snapped(amount - vouchers_.limit) > 0)
@@ -429,7 +428,7 @@ bool SalePayment::isCollected(const RowView& line) const {
     const int kind = line.integer("LX");
     if (line.number("SK") == 0) // the line for what was asked for waits
         return kind != 0 && kind == sale_.head().integer("QQLX");
-    return isAskedFor(line) || (kind == PaidBy::InsuranceCard && isInsured());
+    return isFromPhone(line) || (kind == PaidBy::InsuranceCard && isInsured());
 }
 
 void SalePayment::keepCollected() {

@@ -16,6 +16,9 @@ enum Kind {
 };
 }
 
+// Has come, whatever becomes of the sale. What somebody types in the office he may type again.
+bool isFromPhone(const RowView& payment);
+
 // What a customer may pay with vouchers.
 struct VoucherOffer {
     bool inUse = false;    // else a voucher line is a line like others
