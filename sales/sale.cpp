@@ -7,6 +7,7 @@
 #include "documents/goods/incoming.h"
 #include "documents/lockedrows.h"
 #include "documents/openquantities.h"
+#include "documents/received.h"
 #include "documents/sources.h"
 #include "masterdata/lookup/availablestock.h"
 #include "masterdata/lookup/gates.h"
@@ -1080,7 +1081,8 @@ bool Sale::generatesPrescription() const {
 
 // The counter may have taken money while the sale was open here.
 void Sale::beforeRemoval(Database& database) const {
-    if (database.value("select 1 from XSD_ZB Z where ID = ? and " + someMoneyCame, {number()}).isValid())
+    if (head().text("ID_JBD") != otherShift &&
+        database.value("select 1 from XSD_ZB Z where ID = ? and " + someMoneyCame, {number()}).isValid())
         throw Failure("该单已有手机或医保付款，不能删除！");
 }
 

@@ -133,7 +133,7 @@ TEST_P(StoresBusiness, NewPartnersFollowTheirDocumentsAndWhoIsUnknownOrSomebodyE
 void StoresBusiness::bothWays(const std::function<void(const Sender&)>& chain) {
     for (const auto way : {&HeadOffice::upload, &HeadOffice::receiveByFile}) {
         SCOPED_TRACE(way == &HeadOffice::upload ? "upload" : "file");
-        for (const char* table : {"JK_FSDJ", "XSD_ZB", "XSD_MX", "XDD_ZB", "XDD_MX", "CZD_ZB"})
+        for (const char* table : {"JK_FSDJ", "XSD_ZB", "XSD_MX", "XSD_JS", "XDD_ZB", "XDD_MX", "CZD_ZB"})
             run->execute(QString("delete from ") + table);
         office.emplace(GetParam());
         chain([&](int firstDay) {
@@ -171,6 +171,7 @@ TEST_P(StoresBusiness, WhatHappensLaterToDocumentsOfEarlierDaysIsSentOrNamed) {
     bothWays([&](const Sender& sendDay) {
         for (const QString number : {"LATE", "CHANGED", "DELETED", "SAME"})
             addSale(number, "K1");
+        add("XSD_JS", "'ID':'CHANGED','XH':1,'LX':6,'SK':12"); // from a phone
         run->execute("update XSD_ZB set RQ = '2026-09-07'");
         run->execute("update XSD_ZB set SH = 'F' where ID = 'LATE'");
         EXPECT_EQ(sendDay(7), "");
