@@ -159,6 +159,13 @@ Dataset deliverOrdered(const Booking& booking, const Ordered& ordered, const QSt
     return lines;
 }
 
+Dataset earlierDeliveries(Database& database, const QString& kind, const QString& order) {
+    return database.select(QString("select M.YPBM, M.SL, M.LYLX, M.LYID, M.LYXH from %1_ZB Z join %1_MX M on "
+                                   "M.ID = Z.ID where Z.ID_DHD = ? and Z.SH = 'T'")
+                               .arg(kind),
+                           {order}, kind + "_MX");
+}
+
 bool acceptExcess(Asker& asker, const Ordered& ordered, const QStringList& orders, const Dataset& delivered) {
     if (orders.isEmpty())
         return true;
@@ -198,6 +205,20 @@ void bookReturned(const Booking& booking, const QString& original, const Dataset
     Dataset originals = lockedRows(booking.transaction, original + "_MX", keys);
     moveReturned(originals, returned, booking.sign(), booking.isAudit() && !booking.isReceived);
     originals.apply(booking.transaction);
+}
+
+void bookEarlierReturns(const Booking& booking, const QString& original, const QVariantList& numbers) {
+    const QString lines = returnsOf(original) + "_MX";
+    for (const QVariantList& group : inGroups(numbers)) {
+        const Dataset returned = booking.database().select(
+            QString(
+                "select M.* from GG_DJLY L join %1_ZB Z on Z.ID = L.DJID join %1_MX M on M.ID = L.DJID and "
+                "M.LYLX = L.LYLX and M.LYID = L.LYID where L.DJLX = '%1' and L.LYLX = ? and Z.SH = 'T' and "
+                "L.LYID in %2")
+                .arg(returnsOf(original), marksFor(group.size())),
+            QVariantList{original} + group, lines);
+        bookReturned(booking, original, returned);
+    }
 }
 
 // With the document itself, or when it was settled.

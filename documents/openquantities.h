@@ -17,12 +17,19 @@ inline const Ordered purchaseOrdered{"DHD_MX", "YDSL", "WDSL"}, salesOrdered{"XD
 // was ordered leaves nothing open. Answers the orders' lines.
 Dataset deliverOrdered(const Booking& booking, const Ordered& ordered, const QStringList& orders,
                        const Dataset& delivered);
+// What audited documents ("RKD") deliver of an order that comes after them.
+Dataset earlierDeliveries(Database& database, const QString& kind, const QString& order);
 // Asks before more is delivered than is open.
 bool acceptExcess(Asker& asker, const Ordered& ordered, const QStringList& orders, const Dataset& delivered);
 
+inline QString returnsOf(const QString& original) {
+    return original == "XSD" ? "XTD" : "THD";
+}
 // Lines that come back name those of `original` ("XSD") which they were copied from: never more than is left.
 void requireReturnable(Database& database, const QString& original, const Dataset& returned);
 void bookReturned(const Booking& booking, const QString& original, const Dataset& returned);
+// For originals that come after what was returned of them.
+void bookEarlierReturns(const Booking& booking, const QString& original, const QVariantList& numbers);
 double leftToReturn(const RowView& original);
 
 // The lines of audited documents ("XTD") that were copied from a document, or from one line of it.
@@ -36,7 +43,7 @@ double nextShare(const RowView& line, const char* amount, const Dataset& copies,
 // up to the whole, to the cent.
 class Originals {
 public:
-    explicit Originals(const QString& kind) : kind_(kind), returns_(kind == "XSD" ? "XTD" : "THD") {}
+    explicit Originals(const QString& kind) : kind_(kind), returns_(returnsOf(kind)) {}
 
     Dataset headers, lines;
 

@@ -4,6 +4,7 @@
 #include "core/rules/documentkinds.h"
 #include "documents/goods/goodsdocument.h"
 #include "documents/lockedrows.h"
+#include "documents/openquantities.h"
 #include "documents/sources.h"
 
 #include <map>
@@ -100,6 +101,8 @@ void Reception::book(const QList<DocumentCopy>& copies, const std::function<void
     }
     if (document_->header.has("WJS"))
         settleLateComers(copies);
+    if (document_->lines.has("YTSL"))
+        returnLateComers(copies);
 }
 
 void Reception::moveStock(const QList<DocumentCopy>& copies) {
@@ -137,6 +140,14 @@ void Reception::settleLateComers(const QList<DocumentCopy>& copies) {
         stored.at(0).set("WJS", stored.at(0).number("WJS") - amount);
         stored.apply(booking_.transaction);
     }
+}
+
+// One that had to wait for a drug may come after what was brought back of it.
+void Reception::returnLateComers(const QList<DocumentCopy>& copies) {
+    QVariantList numbers;
+    for (const DocumentCopy& copy : copies)
+        numbers << copy.header.value("ID");
+    bookEarlierReturns(booking_, document_->kind.code, numbers);
 }
 
 void takeLateSettlements(Database& database, const QString& kind, const Row& header) {

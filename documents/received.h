@@ -36,6 +36,7 @@ public:
 private:
     void moveStock(const QList<DocumentCopy>& copies);
     void settleLateComers(const QList<DocumentCopy>& copies);
+    void returnLateComers(const QList<DocumentCopy>& copies);
 
     Booking booking_;
     const QString table_;

@@ -2,6 +2,7 @@
 
 #include "core/net/wholesaler.h"
 #include "core/rules/context.h"
+#include "documents/openquantities.h"
 
 PurchaseOrder::PurchaseOrder()
     : Order({.code = "DHD",
@@ -83,5 +84,9 @@ void PurchaseOrder::rewind(const DocumentCopy& copy) const {
 }
 
 void PurchaseOrder::book(const Booking& booking) {
+    if (booking.isReceived && booking.isAudit() && head().isEmpty("ID_RKD"))
+        if (const Dataset received = earlierDeliveries(booking.database(), "RKD", number());
+            !received.isEmpty())
+            deliverOrdered(booking, purchaseOrdered, {number()}, received);
     bookAdvance(booking, "YUFYE", "供货商");
 }

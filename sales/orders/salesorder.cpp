@@ -207,10 +207,7 @@ void SalesOrder::rewind(const DocumentCopy& copy) const {
 
 // A store's till sends its sales, but no orders: those come later, from the back office.
 static void countEarlierDeliveries(const Booking& booking, const QString& order) {
-    const Dataset sold =
-        booking.database().select("select M.YPBM, M.SL, M.LYLX, M.LYID, M.LYXH from XSD_ZB Z join XSD_MX M "
-                                  "on M.ID = Z.ID where Z.ID_DHD = ? and Z.SH = 'T'",
-                                  {order}, "XSD_MX");
+    const Dataset sold = earlierDeliveries(booking.database(), "XSD", order);
     if (!sold.isEmpty())
         deliverSalesOrders(booking, {order}, sold);
 }

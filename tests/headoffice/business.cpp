@@ -129,6 +129,27 @@ TEST_P(StoresBusiness, NewPartnersFollowTheirDocumentsAndWhoIsUnknownOrSomebodyE
     EXPECT_EQ(there("select KCSL from KC_KCDTB"), "-3");
 }
 
+// The sale and the order wait for another of their drugs.
+TEST_P(StoresBusiness, WhatComesLaterKnowsWhatWasReturnedOrDeliveredOfIt) {
+    run->execute("insert into BM_YP (BM, MC) values ('OWN', '自购药')");
+    addSale("S1", "K1");
+    add("XSD_MX", "'ID':'S1','XH':2,'YPBM':'OWN','SL':1,'CB':'N'");
+    add("XTD_ZB", "'ID':'T1','DWBM':'K1'");
+    add("XTD_MX", "'ID':'T1','XH':1,'YPBM':'A1','SCPH':'B1','CKBM':'0101','SL':1,'CB':'A','LYLX':'XSD',"
+                  "'LYID':'S1','LYXH':1");
+    add("DHD_ZB", "'ID':'O1','DWBM':'10002'");
+    add("DHD_MX", "'ID':'O1','XH':1,'YPBM':'A1','SL':5,'CB':'A'");
+    add("DHD_MX", "'ID':'O1','XH':2,'YPBM':'OWN','SL':5,'CB':'A'");
+    add("RKD_ZB", "'ID':'R1','DWBM':'10002','ID_DHD':'O1'");
+    add("RKD_MX", "'ID':'R1','XH':1,'YPBM':'A1','SCPH':'B1','CKBM':'0101','SL':5,'CB':'A','LYLX':'DHD',"
+                  "'LYID':'O1','LYXH':1");
+    EXPECT_EQ(office->upload(request()).count("1 条没有接收"), 2);
+    office->database->execute("insert into BM_YP (BM, MC) values ('OWN', '自购药')");
+    EXPECT_EQ(office->upload(request()), "");
+    EXPECT_EQ(there("select YTSL from XSD_MX where XH = 1"), "1");
+    EXPECT_EQ(there("select YDSL, WDSL from DHD_MX order by XH"), "5 0\n0 5");
+}
+
 // By upload and by file, each from the beginning.
 void StoresBusiness::bothWays(const std::function<void(const Sender&)>& chain) {
     for (const auto way : {&HeadOffice::upload, &HeadOffice::receiveByFile}) {
