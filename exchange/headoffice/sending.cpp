@@ -150,7 +150,9 @@ private:
     QList<Row> withUsed(const ExchangeTable& table, Dataset& rows, const QList<Row>& own, Outcome& outcome);
     Dataset rowsBesideOwnDrugs(const QString& table);
     void rememberDrugs(QList<Row> drugs);
-    bool isInStock(const RowView& drug);
+    bool isInStock(const TableInfo& table, const RowView& record);
+    void keepPosted(const TableInfo& table, const Row& theirs, const RowView& own, const QString& name,
+                    Outcome& outcome);
     QString differenceInStock(const RowView& theirs, const RowView& own);
     QStringList changedTerms(const QList<Row>& levels, const QList<Row>& own);
     Outcome priceChanges(Transaction& transaction, const QDate& today);
@@ -718,6 +720,9 @@ QList<Row> Sending::withUsed(const ExchangeTable& table, Dataset& rows, const QL
                       text = QString("%1[%2 %3]").arg(table.title, row.text("BM"), row.text("MC"));
         const Row same = known.value(code);
         const bool isDrug = isDrugs(table.name);
+        const QString difference = isDrug && same ? differenceInStock(same, row) : QString();
+        if (same && difference.isEmpty())
+            keepPosted(*Catalogue::instance().table(table.name), same, row, text, outcome);
         if (!isDrug && ((same && same.text("MC") == row.text("MC")) ||
                         !isUsed(table.name, row, names.contains(keyText({row.text("MC")})))))
             continue;
@@ -730,15 +735,10 @@ QList<Row> Sending::withUsed(const ExchangeTable& table, Dataset& rows, const QL
                 carryNames(to_.database, *Catalogue::instance().table(table.name), row);
             }
             continue;
-        } else if (const QString difference = differenceInStock(same, row); !difference.isEmpty()) {
+        } else if (!difference.isEmpty()) {
             outcome.failures << QString("%1在总店%2，因为还有库存而保留！两边的编码、名称和单位必须一致")
                                     .arg(text, difference);
         } else {
-            if (same.text("CB_FLAG") != row.text("CB_FLAG") && isInStock(row)) {
-                // Sales look for its batches, or for none, as they were received.
-                outcome.remarks << text + "的成本方式与总店的不同，因为还有库存而保留";
-                same.set("CB_FLAG", row.value("CB_FLAG"));
-            }
             continue;
         }
         all.removeOne(same);
@@ -828,12 +828,32 @@ void Sending::rememberDrugs(QList<Row> drugs) {
 QString Sending::differenceInStock(const RowView& theirs, const RowView& own) {
     const bool isSame = isSameDrug(theirs, own) || isReceived(to_.database, "BM_YP", own.text("BM"));
     const QString difference = differenceThere(from_, theirs, own, isSame);
-    return !difference.isEmpty() && isInStock(own) ? difference : QString();
+    const TableInfo& drugs = *Catalogue::instance().table("BM_YP");
+    return !difference.isEmpty() && isInStock(drugs, own) ? difference : QString();
 }
 
-bool Sending::isInStock(const RowView& drug) {
-    const QString sql = QString("select 1 from KC_KCDTB where YPBM = ? and %1 limit 1").arg(inStock);
-    return to_.database.value(sql, {drug.value("BM")}).isValid();
+// A drug, or the place of some.
+bool Sending::isInStock(const TableInfo& table, const RowView& record) {
+    const QList<Column>& columns = Catalogue::instance().table("KC_KCDTB")->columns;
+    const auto naming = std::ranges::find(columns, table.name, &Column::names);
+    return naming != columns.end() &&
+           to_.database
+               .value(
+                   QString("select 1 from KC_KCDTB where %1 = ? and %2 limit 1").arg(naming->name, inStock),
+                   {record.value("BM")})
+               .isValid();
+}
+
+// Stock is looked for as it was received: by batch or not, and in a storehouse of its department.
+void Sending::keepPosted(const TableInfo& table, const Row& theirs, const RowView& own, const QString& name,
+                         Outcome& outcome) {
+    for (const Column& column : table.columns)
+        if (column.names.endsWith(" posted") && !column.names.contains('.') &&
+            own.text(column.name) != theirs.text(column.name) && isInStock(table, own)) {
+            outcome.remarks << QString("%1的%2与总店的不同，因为还有库存而保留")
+                                   .arg(name, QString(column.caption).remove("编码"));
+            theirs.set(column.name, own.value(column.name));
+        }
 }
 
 // Members keep the terms that they have until somebody brings them the new ones.

@@ -136,6 +136,19 @@ TEST_P(BaseData, StockKeepsItsUnitUnlessThatWasRenamed) {
               "SYRUP 大瓶 8\nVIAL 盒 50");
 }
 
+TEST_P(BaseData, StockStaysInTheStorehouseOfItsDepartment) {
+    for (Database* side : {FormDM->MainConnection.get(), office->database.get()})
+        for (const QString storehouse : {"0108", "0109"})
+            side->execute("insert into BM_CK (BM, MC, BMBM) values (?, '新库', ?)",
+                          {storehouse, side == office->database.get() ? "02" : "01"});
+    run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL) values ('01', '0109', 'OWN', 'B', 5)");
+    exportFile();
+    EXPECT_EQ(receiveFile(), "");
+    EXPECT_EQ(here("select BM, BMBM from BM_CK where MC = '新库' order by BM"), "0108 02\n0109 01");
+    EXPECT_EQ(office->log.filter("因为还有库存"),
+              QStringList("仓库[0109 新库]的部门与总店的不同，因为还有库存而保留"));
+}
+
 TEST_P(BaseData, StockIsKeptByItsOwnMethod) {
     const QString drugs = "insert into BM_YP (BM, MC, CB_FLAG, LSJ) values ";
     run->execute(drugs + "('BATCHES', '口服液', 'A', 9), ('EMPTY', '棉签', 'A', 9)");
