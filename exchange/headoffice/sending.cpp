@@ -270,8 +270,9 @@ Condition Sending::newOnes(const Register& entries, const BusinessRequest& reque
         return {entries.day + " is not null", {}};
     Condition where = notMarked(entries.table, fileDay_);
     if (request.period) {
-        const Condition registered = periodCondition(entries.day, *request.period);
-        where = {where.sql + " or " + registered.sql, where.values + registered.values};
+        for (const Condition& other :
+             {periodCondition(entries.day, *request.period), markedDuring(entries.table, *request.period)})
+            where = {where.sql + " or " + other.sql, where.values + other.values};
     }
     return where;
 }
@@ -280,7 +281,8 @@ Condition Sending::newOnes(const Register& entries, const BusinessRequest& reque
 Condition Sending::dueDocuments(const QString& table, const BusinessRequest& request) const {
     if (from_.isFile || !request.period)
         return {};
-    QList<Condition> reasons{notMarked(table, fileDay_), periodCondition("RQ", *request.period)};
+    QList<Condition> reasons{notMarked(table, fileDay_), periodCondition("RQ", *request.period),
+                             markedDuring(table, *request.period)};
     if (const ReceivedKind* kind = receivedKind(table); kind && !kind->newsDay.isEmpty())
         reasons << periodCondition(kind->newsDay, *request.period);
     if (to_.isFile && request.withPartners && Catalogue::instance().column(table, "DWBM")) {

@@ -108,6 +108,13 @@ Condition notMarked(const QString& table, const QDate& fileDay) {
     return {sql + " and (WJ = 'F' or FSRQ < ?))", {fileDay.addMonths(-2)}};
 }
 
+Condition markedDuring(const QString& table, const Period& period) {
+    const Condition days = periodCondition("FSRQ", period);
+    return {QString("%1 in (select DJID from JK_FSDJ where TableName = '%2' and %3)")
+                .arg(keyOf(table), table, days.sql),
+            days.values};
+}
+
 SentRow::SentRow(const QString& table, const RowView& row)
     : table(table), key(row.text(keyOf(table))), department(row.has("BMBM") ? row.text("BMBM") : QString()),
       day(row.value(dayOf(table))) {

@@ -14,6 +14,10 @@ int beginMarks(Database& store, Database* headOffice, const QDate& firstDay);
 // not for two months: a new file may have taken the place of one that nobody had received.
 Condition notMarked(const QString& table, const QDate& fileDay = {});
 
+// Holds for rows that first went on these days. A head office that went back to a backup lacks them, whatever
+// their own day.
+Condition markedDuring(const QString& table, const Period& period);
+
 struct SentRow {
     SentRow(const QString& table, const RowView& row);
     QString table, key, department;

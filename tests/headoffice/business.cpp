@@ -339,6 +339,24 @@ TEST_P(StoresBusiness, AFileRepeatsADocumentForTwoMonthsHoweverOftenItGoes) {
     }
 }
 
+TEST_P(StoresBusiness, AHeadOfficeThatWentBackGetsAllThatItHadReceivedSince) {
+    run->execute("insert into BM_WLDW (BM, MC, DWLX, DJRQ) values ('M2', '张三', 3, '2026-09-01')");
+    const QDate now = FormDM->MainConnection->now().date();
+    const BusinessRequest sinceThen{allOf(TableGroup::Documents), Period{now, now}};
+    bothWays([&](const Sender& sendDay) {
+        EXPECT_EQ(sendDay(1), "");
+        run->execute("delete from HY_CARD");
+        addSale("LATE", "K1");
+        run->execute("update XSD_ZB set RQ = '2026-09-01'");
+        run->execute("insert into HY_CARD (CARD, KHBM, FKRQ) values ('C2', 'M2', '2026-09-01')");
+        EXPECT_EQ(sendDay(8), "");
+        EXPECT_EQ(office->unaudit("XSD_ZB", "LATE", true), "");
+        office->database->execute("delete from HY_CARD");
+        EXPECT_EQ(office->upload(sinceThen), "");
+        EXPECT_EQ(there("select ID from XSD_ZB union all select CARD from HY_CARD"), "LATE\nC2");
+    });
+}
+
 TEST_P(StoresBusiness, ANewMembersMoneyCountsOnceWhateverIsSentFirst) {
     run->execute("insert into BM_WLDW (BM, MC, DWLX, CARD_CZ, CARD_YE, DJRQ) values "
                  "('M2', '张三', 3, 80, 80, '2026-09-07')");
