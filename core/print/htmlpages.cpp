@@ -189,6 +189,8 @@ HtmlPages::LaidOut HtmlPages::layOut(const Sheet& sheet, int page, int pages) co
         result.height -= result.footer->size().height();
         html.remove(match.capturedStart(), match.capturedLength());
     }
+    if (area_.width() <= 0 || result.height <= 0)
+        throw Failure("打印格式有错误：页边距和页脚太大，没有留出打印内容的位置！");
     const QSizeF room(area_.width(), result.height);
     result.body = documentOf(sheet.picture.isEmpty() ? html.remove(appendix)
                                                      : appendixOf(html, sheet.picture, room, report_),
@@ -224,7 +226,7 @@ HtmlPages::Sheet HtmlPages::fill(int first, int usual) const {
             emptyHeight_ = tryOut(0).used;
         const double rowHeight = qMax(1.0, (tried.used - emptyHeight_) / fitting);
         const int more = int((tried.height - tried.used) / rowHeight);
-        if (more == 0)
+        if (more <= 0)
             break;
         next = qMin(fitting + more, tooMany - 1);
     }

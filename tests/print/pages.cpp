@@ -294,6 +294,8 @@ TEST_F(PagesTest, ATemplateThatCannotBePrintedIsRefused) {
                                      {"a.rmf", "x"},
                                      {"a", "x"},
                                      {"a.html", "{{#SQL_MX}} open"},
+                                     {"a.html", "<style>@page { margin: 999mm }</style>x"},
+                                     {"a.html", "x<footer><p style='font-size: 900pt'>y</p></footer>"},
                                      {"a.svg", "<svg width='9mm' height='9mm'><text></svg>"},
                                      {"a.svg", "<html/>"}})
         EXPECT_THROW(layOut({file, text, true, 7, 1}, report), Failure) << file << text;
