@@ -38,13 +38,17 @@ bool isBookedOtherwise(const RowView& change, bool isReduction) {
 }
 
 // Finds it by the account that the asset had so far, or by its amount: the accountant may have chosen another
-// account, or moved it to the other side.
+// account, or moved it to the other side. While the voucher was audited, both may have changed; but the asset
+// itself is always the first on its side.
 void renewLine(Dataset& lines, const RowView& header, const QString& summary, const RowView& change,
                const BookedLine& booked) {
     const double amount = change.number(booked.amount);
     Row line = lines.find({{"KMBM", change.stored(booked.account)}});
     if (!line && change.stored(booked.amount).toDouble() != 0)
         line = lines.find({{booked.side, change.stored(booked.amount)}});
+    for (int i = 0; !line && booked.account == "FaSubCode" && i < lines.count(); ++i)
+        if (lines.at(i).number(booked.side) != 0)
+            line = lines.at(i);
     if (amount == 0) {
         if (line)
             lines.remove(line);

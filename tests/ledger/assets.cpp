@@ -221,6 +221,14 @@ TEST_P(Assets, ADraftFollowsItsCard) {
     run->execute("update JZPZ_ZB set SH = 'F'");
     card.makeVoucher();
     EXPECT_EQ(lines(), "1501 9000 -");
+
+    run->execute("update JZPZ_ZB set SH = 'T'");
+    card.enter("FaSubCode", "1301");
+    card.enter("OrgValue", 8000);
+    card.save();
+    run->execute("update JZPZ_ZB set SH = 'F'");
+    card.makeVoucher();
+    EXPECT_EQ(lines(), "1301 8000 -") << "not the asset twice";
 }
 
 TEST_P(Assets, AReductionIsBookedAndTakenBack) {
