@@ -459,6 +459,19 @@ void SalePayment::abandon() {
         keepCollected();
 }
 
+// What a sale had received before its correction is what is said of it now: the next change of a line must
+// not bring back the rest. The till keeps the mark of what had come, for paying more can still be broken off
+// there.
+static void renewReceived(const Row& line, bool atCounter) {
+    const double before = line.number("YJSJE"), now = line.number("JSJE");
+    if (line.integer("LX") == PaidBy::Voucher) // those that are left over are found by it
+        return;
+    if (now < before)
+        line.set("YJSJE", now);
+    else if (now > before && !atCounter)
+        line.set("YJSJE", QVariant());
+}
+
 void SalePayment::finish() {
     if (sale_.isAudited())
         return;
@@ -472,8 +485,11 @@ void SalePayment::finish() {
 
     sale_.settlement.removeAll();
     for (int i = 0; i < lines.count(); ++i)
-        if (lines.at(i).number("SK") != 0)
-            sale_.settlement.append().copyFrom(lines.at(i));
+        if (lines.at(i).number("SK") != 0) {
+            const Row paid = sale_.settlement.append();
+            paid.copyFrom(lines.at(i));
+            renewReceived(paid, sale_.options.atCounter);
+        }
     sumSettlement(sale_.head(), sale_.settlement);
     if (sale_.options.atCounter)
         chooseMethod();

@@ -1,4 +1,5 @@
-#include "sales/sale.h"
+#include "core/rules/rounding.h"
+#include "sales/salepayment.h"
 #include "sales/salesreturn.h"
 #include "tests/support/documents/documenttest.h"
 #include "tests/support/refusal.h"
@@ -124,6 +125,35 @@ struct Mix : DocumentTest {
                                               "KC_KCDTB");
     }
 
+    // What each way of payment got; anything else but a payment may only lower it.
+    static QMap<QString, double> paid(const Sale& sale) {
+        QMap<QString, double> ways;
+        for (int i = 0; i < sale.settlement.count(); ++i)
+            ways[sale.settlement.at(i).text("MC")] += sale.settlement.at(i).number("JSJE");
+        return ways;
+    }
+    void assign(Sale& sale) {
+        SalePayment payment(sale);
+        for (const int kind : {0, 1, 6})
+            if (const Row line = payment.lines.find({{"LX", kind}}); below(2)) {
+                line.set("SK", std::max(0.0, RoundMoney(payment.due() / (1 + below(4)))));
+                payment.amountChanged(line);
+            }
+        payment.finish();
+    }
+    void changeAnything(Sale& sale) {
+        const int what = below(4);
+        if (what == 0) {
+            sale.save(SaveMode::Button);
+            sale.open(sale.number());
+        } else if (what == 1) {
+            if (audit(sale).isEmpty())
+                unaudit(sale);
+        } else {
+            sale.enter(sale.lines.at(0), "XS", QString::number(1 + below(9)), asker);
+        }
+    }
+
     QRandomGenerator random{20261226};
     QStringList sold;
     int posted = 0, refused = 0;
@@ -180,6 +210,30 @@ TEST_P(Mix, BalancesAgreeWithTheDocuments) {
     paidWith.sort();
     EXPECT_GT(used.size(), 3);
     EXPECT_EQ(used, paidWith);
+}
+
+// Corrected, saved and taken up again in whatever order.
+TEST_P(Mix, NothingIsPaidThatNobodyGave) {
+    for (int i = 0; i < 25; ++i) {
+        Sale sale;
+        sale.startNew();
+        fill(sale);
+        sale.enter("JSFSBM", methodOf(PaidBy::SeveralAccounts), asker);
+        QMap<QString, double> given;
+        double most = 0; // a correction to less may be taken back
+        for (int step = 0; step < 12; ++step) {
+            const bool pays = below(3) == 0;
+            const bool isDone = refusalOf([&] { pays ? assign(sale) : changeAnything(sale); }).isEmpty();
+            if (pays && isDone) {
+                given = paid(sale);
+                most = sale.head().number("XJS");
+            }
+            EXPECT_LE(sale.head().number("XJS"), most);
+            EXPECT_EQ(sale.head().number("XJS"), snapped(sale.settlement.sum("JSJE")));
+            for (const auto& [way, amount] : paid(sale).asKeyValueRange())
+                EXPECT_LE(amount, given[way]) << qPrintable(way);
+        }
+    }
 }
 
 } // namespace

@@ -689,6 +689,38 @@ TEST_P(Sales, ACorrectionGivesBackAsItWasPaid) {
     }
 }
 
+TEST_P(Sales, ACorrectionGoesOnWithWhatIsPaidByThen) {
+    const auto pay = [](Sale& sale, const QList<std::pair<int, double>>& amounts) {
+        SalePayment payment(sale);
+        for (const auto& [kind, amount] : amounts) {
+            const Row line = payment.lines.find({{"LX", kind}});
+            line.set("SK", amount);
+            payment.amountChanged(line);
+        }
+        payment.finish();
+    };
+    for (const bool isSaved : {false, true}) {
+        SCOPED_TRACE(isSaved);
+        Sale sale;
+        sale.startNew();
+        sale.enterScan("6903", asker);
+        sale.enterScan("+4", asker);
+        sale.enter("JSFSBM", run->value("select BM from BM_JSFS where LX = 9").toString(), asker);
+        pay(sale, {{PaidBy::Cash, 5}, {PaidBy::Deposit, 3}});
+        ASSERT_EQ(audit(sale), "");
+        ASSERT_EQ(unaudit(sale), "");
+        pay(sale, {{PaidBy::Cash, 1}, {PaidBy::WeChatPay, 4}});
+        if (isSaved) {
+            sale.save(SaveMode::Button);
+            sale.open(sale.number());
+        }
+        sale.enter(sale.lines.at(0), "XS", "6", asker);
+        EXPECT_EQ(sale.head().number("XJS"), 8);
+        EXPECT_EQ(sale.head().number("WJS"), 4);
+        EXPECT_EQ(sale.settlement.find({{"LX", int(PaidBy::Cash)}}).number("JSJE"), 1);
+    }
+}
+
 // At both places, also when somebody only looks at how it was paid.
 TEST_P(Sales, ACorrectionAsksOnlyForWhatIsNotPaidYet) {
     run->execute("update BM_YP set HYJ = 2, DZ_FLAG = 'F' where BM = 'M1'");
