@@ -142,8 +142,24 @@ bool AccountDocument::ask(Posting posting, Asker&) {
     return true;
 }
 
+// A prepaid expense may reach the head office after its months.
+static void countEarlierAmortisations(const Booking& booking, const QString& number) {
+    const Dataset amortised = booking.database().select(
+        "select M.KMBM, M.XTX from TXD_ZB Z join TXD_MX M on M.ID = Z.ID where Z.SH = 'T' and M.DJID = ?",
+        {number}, "TXD_MX");
+    if (amortised.isEmpty())
+        return;
+    Dataset prepaid = lockedLines(booking.transaction, "FSD_MX", number);
+    for (int i = 0; i < amortised.count(); ++i)
+        if (const Row line = prepaid.find({{"KMBM", amortised.at(i).value("KMBM")}}))
+            moveAmount(line, "WTX", "ETX", amortised.at(i).number("XTX"));
+    prepaid.apply(booking.transaction);
+}
+
 // What receipts and payments have settled stays settled: only the rest comes and goes.
 void AccountDocument::book(const Booking& booking) {
+    if (!is.open && booking.isReceived && booking.isAudit())
+        countEarlierAmortisations(booking, number());
     if (!is.open || head().isEmpty("DWBM"))
         return;
     if (const double open = snapped(head().number("WJS")); open != 0)

@@ -104,16 +104,39 @@ void followAdvice(HeadOffice& office, const QList<ExchangeTable>& tables, const 
     }
 }
 
+// Some tables, by upload or by a file that may be lost, or only until the line breaks.
+void sendSomehow(Hands& hands, HeadOffice& office, BusinessRequest request) {
+    request.tables.removeIf([&](const ExchangeTable&) { return hands.oneIn(3); });
+    const int way = hands.any(0, 3);
+    int left = way == 3 ? hands.any(1, 40) : -1;
+    const SendingWatch watch{.progress = [&](double) {
+        if (--left == 0)
+            throw Failure("the line is down");
+    }};
+    if (way == 0)
+        exportBusiness(*FormDM->MainConnection, FormDM->DataFolder + "/lost.lwx", request);
+    else if (way == 1)
+        office.receiveByFile(request);
+    else
+        sendBusiness(*FormDM->MainConnection, *office.database, request, watch);
+}
+
+// LEDGERWELL_SEED tries another month.
 TEST_P(StoresMonth, CorrectionsOfWhatWasSentArriveOnceTheHeadOfficeDoesWhatItIsTold) {
     SimulatedMonth::prepare();
     HeadOffice office(GetParam());
     const QList<ExchangeTable> tables = allOf(TableGroup::Documents);
-    SimulatedMonth month(GetParam() == Database::Engine::Sqlite ? 12 : 101);
+    const int seed =
+        qEnvironmentVariableIntValue("LEDGERWELL_SEED") + (GetParam() == Database::Engine::Sqlite ? 14 : 101);
+    SimulatedMonth month(seed);
+    Hands sender(seed);
     month.undoesEarlierDays = true;
     for (int i = 0; i < 21; ++i) {
         const QDate day = month.workDay();
-        if (day.day() % 3 != 0)
+        if (day.day() % 3 != 0) {
+            sendSomehow(sender, office, {tables, Period{day, day}});
             continue;
+        }
         const auto send = [&] { return office.upload({tables, Period{SimulatedMonth::first(), day}}); };
         int times = 0;
         for (QString advice = send(); !advice.isEmpty() && ++times < 9; advice = send())
