@@ -33,19 +33,23 @@ std::string withSoundSections(QByteArray text) {
         const QByteArray close = text.mid(at, 3) == "{{{" ? "}}}" : "}}";
         const qsizetype begin = at + close.size(), end = text.indexOf(close, begin);
         if (end < 0)
-            break;
+            throw fault(QString("{{ 没有用 %1 结束！").arg(close));
         at = end + close.size();
         const QByteArray tag = text.mid(begin, end - begin).trimmed();
         if (tag.startsWith('=')) // other marks would hide the sections from this check
             throw fault("字段只能写在 {{ 与 }} 之间！");
         if (close == "}}}")
             continue;
-        if (tag.startsWith('/') && !open.isEmpty())
+        const QByteArray name = tag.mid(1).trimmed();
+        if (tag.startsWith('/')) {
+            if (open.isEmpty() || open.last().mid(1) != name)
+                throw fault(QString("{{/%1}} 之前没有对应的 {{#%1}}！").arg(name));
             open.removeLast();
-        else if (tag.startsWith('#') || tag.startsWith('^'))
-            open << tag.left(1) + tag.mid(1).trimmed();
+        } else if (tag.startsWith('#') || tag.startsWith('^')) {
+            open << tag.left(1) + name;
+        }
         if (tag.startsWith('/') || tag.startsWith('#') || tag.startsWith('^')) {
-            text.replace(begin, end - begin, tag.left(1) + sectionMark + tag.mid(1).trimmed());
+            text.replace(begin, end - begin, tag.left(1) + sectionMark + name);
             at = text.indexOf(close, begin) + close.size();
         }
         if (open.size() > deepest)
@@ -53,6 +57,8 @@ std::string withSoundSections(QByteArray text) {
         if (open.count("#SQL_MX") > 1)
             throw fault("{{#SQL_MX}} 之中不能再有 {{#SQL_MX}}！");
     }
+    if (!open.isEmpty())
+        throw fault(QString("{{%1}} 没有用 {{/%2}} 结束！").arg(open.last(), open.last().mid(1)));
     return text.toStdString();
 }
 

@@ -302,6 +302,14 @@ TEST_F(PagesTest, ATemplateThatCannotBePrintedIsRefused) {
     EXPECT_EQ(layOut({"A.HTML", "<p>x</p>", true, 7, 1}, report)->count(), 1);
 }
 
+TEST_F(PagesTest, WhoeverForgetsOneOfTwoMarksIsToldWhich) {
+    for (const auto& [text, reason] : {std::pair("{{#SQL_MX}}x", "{{#SQL_MX}} 没有用 {{/SQL_MX}} 结束！"),
+                                       {"x{{/XH}}", "{{/XH}} 之前没有对应的 {{#XH}}！"},
+                                       {"{{^XH}}x{{/HJ}}", "{{/HJ}} 之前没有对应的 {{#HJ}}！"},
+                                       {"x{{XH", "{{ 没有用 }} 结束！"}})
+        EXPECT_EQ(refusalOf([&] { layOutHtml(text, reportOf({1})); }), QString("打印格式有错误：") + reason);
+}
+
 TEST_F(PagesTest, SectionsThatWouldExhaustTheProgramAreRefused) {
     const auto nested = [](int depth, const QString& begin, const QString& end) {
         return begin.repeated(depth) + "x" + end.repeated(depth);
