@@ -109,13 +109,15 @@ Dataset PurchaseReturn::stockOf(const RowView& line) const {
                      {{stockDepartment(), line.value("CKBM"), line.value("YPBM"), line.value("SCPH")}});
 }
 
-// A batch's cost has no tax in it. What was copied is paid back as it was paid.
+// A batch's cost has no tax in it, and is no price where the correction of a receipt has left it below zero.
+// What was copied is paid back as it was paid.
 void PurchaseReturn::priceAtCost(const Row& line, const RowView& stock) {
     if (!line.isEmpty("LYID"))
         return;
     LineRules net = lineRules();
     net.purchasePriceField.remove("_HS");
-    line.set(net.purchasePriceField, costOf(stock, line.text("YPBM"), true));
+    const double cost = costOf(stock, line.text("YPBM"), true);
+    line.set(net.purchasePriceField, cost < 0 ? GetDrugPrice("JJ", line.text("YPBM")) : cost);
     refuse(CalcLineFromTrackedPrice("JJ", line, net));
     refuse(priceQuantity(line));
 }

@@ -8,6 +8,7 @@ namespace {
 const std::pair<const char*, const char*> damages[] = {
     {"rows without a header in BHD_MX", "delete from BHD_ZB"},
     {"total quantity of SHD", "delete from SHD_MX"},
+    {"price below zero on XTD", "update XTD_MX set DJ = -1"},
     {"paid at once on THD", "update THD_JS set JSJE = coalesce(JSJE, 0) + 0.01"},
     {"posted supervision codes of RKD", "update JG_JGDTB set SH = 'F'"},
     {"on hand [01 0102 01010002 B20564]: 25, expected 24",

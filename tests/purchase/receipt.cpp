@@ -156,6 +156,24 @@ TEST_P(Receipt, APriceIsCorrectedThoughSomeWasSold) {
     }
 }
 
+TEST_P(Receipt, WhatACorrectionLeavesBelowZeroIsNoPrice) {
+    GoodsReceipt wrong, correction;
+    fill(wrong, "A1", "B1", 10, 80);
+    ASSERT_EQ(audit(wrong), "");
+    run->execute("update KC_KCDTB set KYSL = 3, KCSL = 3, KCJE = 240"); // the others were sold
+    fill(correction, "A1", "B1", 10, 8);
+    addLine(correction, "A1", "B1", -10, 80);
+    ASSERT_EQ(audit(correction), "");
+    ASSERT_EQ(stock("A1", "B1").number("CBJJ"), -160);
+    PurchaseReturn back;
+    back.startNew();
+    back.enter("DWBM", "10002", asker);
+    back.enterDrug("A1", DrugEntry::Scanned, asker);
+    EXPECT_EQ(back.head().number("ZHJ"), 8);
+    type(back, back.lines.at(0), "SL", "3");
+    EXPECT_EQ(back.head().number("ZHJ"), 24);
+}
+
 TEST_P(Receipt, IsRefusedWhenWhatItNamesIsGone) {
     for (const auto& [table, code, refusal] : {std::tuple("BM_YP", "A1", "[药品编码]的值[A1]不存在！"),
                                                std::tuple("BM_CK", "0102", "[仓库编码]的值[0102]不存在！")}) {

@@ -79,6 +79,9 @@ void compareParts(Comparison& books) {
             books.expect("total quantity of " + kind, {{"Z.ID"}, "Z.ZSL", audited(kind)},
                          {{{"Z.ID"}, "M.SL", auditedLines(kind)}});
     }
+    for (const QString kind : {"DHD", "RKD", "THD", "XDD", "XSD", "XTD"})
+        books.expect("price below zero on " + kind,
+                     {{"Z.ID"}, "1", auditedLines(kind, "(M.DJ < 0 or M.HJ * M.SL < 0)")}, {});
     for (const QString kind : {"RKD", "THD", "XSD", "XTD", "SRD", "ZCD"})
         books.expect("paid at once on " + kind, {{"Z.ID"}, "Z.XJS", audited(kind)},
                      {{{"Z.ID"}, "M.JSJE", auditedLines(kind, "1 = 1", "JS")}});
