@@ -14,7 +14,7 @@ Dataset availableBatches(Database& database, const QString& department, const QS
         sql += " and CKBM = ?";
         values << storehouse;
     }
-    return database.select(sql + " order by YXQZ nulls first, SCPH", values, "KC_KCDTB");
+    return database.select(sql + " order by YXQZ nulls first, SCPH, CKBM", values, "KC_KCDTB");
 }
 
 bool isExpired(const RowView& stock) {

@@ -134,7 +134,7 @@ void requireLoans(Database& database, const Dataset& rows, const QList<StockMove
             for (int i = 0; i < rows.count(); ++i)
                 if (const RowView row = rows.at(i);
                     row.text("BMBM") == move.department && row.text("YPBM") == move.drug)
-                    open += row.number(field) - row.stored(field).toDouble();
+                    open += row.number(field) - (row.isNew() ? 0 : row.stored(field).toDouble());
             if (snapped(open) >= 0)
                 continue;
             double returned = 0; // on all lines

@@ -200,8 +200,8 @@ TEST_P(BatchLife, AChosenBatchStays) {
         "insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL, KYSL, KCJE, CBJJ, YXQX, YXQZ) values "
         "('01', ?, 'A1', ?, ?, ?, ?, 2, 730, ?)";
     run->execute(row, {"0101", "SOON", 20, 20, 40, day(earlier)});
-    run->execute(row, {"0101", "LIFE", 5, 5, 10, day(later)});
     run->execute(row, {"0102", "LIFE", 3, 3, 6, day(later)});
+    run->execute(row, {"0101", "LIFE", 5, 5, 10, day(later)});
     const auto batches = [](const GoodsDocument& document) {
         QStringList all;
         for (int i = 0; i < document.lines.count(); ++i)
@@ -319,8 +319,9 @@ TEST_P(BatchLife, OwnLentAndBorrowedGoodsAreToldApart) {
     enterLine(home, 4, "LIFE", {}, earlier);
     stockIs(10, 3, 0);
     EXPECT_NE(audit(home), "") << "only three were lent";
-    type(home, home.lines.at(0), "SL", "3");
     type(home, home.lines.at(0), "SCPH", "NEXT"); // the borrower has sold the others
+    EXPECT_NE(audit(home), "") << "nor do more come back of a batch that was never here";
+    type(home, home.lines.at(0), "SL", "3");
     EXPECT_EQ(audit(home), "");
     auto& sale = start<Sale>("01");
     enterLine(sale, 1, "NEXT", "0101");
