@@ -234,7 +234,8 @@ bool Stocktaking::generateFromSheet() {
         batches[keyText({stock.at(i).text("YPBM")})] << stock.at(i);
     lines.removeAll();
     for (int i = 0; i < sheet.count(); ++i)
-        if (const QString key = keyText({sheet.at(i).text("YPBM")}); drugs.contains(key))
+        if (const QString key = keyText({sheet.at(i).text("YPBM")});
+            drugs.contains(key) && drugs[key].text("CB_FLAG") != "N")
             addCounted(drugs[key], sheet.at(i).number("SPSL"), batches.value(key));
     const bool differs = !lines.isEmpty();
     ensureLine();

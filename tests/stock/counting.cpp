@@ -182,6 +182,15 @@ TEST_P(Counting, TheLatestBatchesBearTheSheetsDifference) {
     EXPECT_EQ(countAgain({}), "还没有填写盘点药品明细呢！") << "what has no quantity isn't counted";
 }
 
+TEST_P(Counting, AServiceOnTheSheetMakesNoStock) {
+    CountSheet sheet("01", "0101");
+    ASSERT_TRUE(sheet.scan("6904", asker));
+    sheet.save();
+    Stocktaking count;
+    count.startNew();
+    EXPECT_FALSE(count.generateFromSheet()) << "nothing would ever take it out again";
+}
+
 TEST_P(Counting, OfADrugWithCodesOfTwoStoresTheOneThatIsNamedOrLiesHereIsCounted) {
     stockTwoBatches();
     run->execute("insert into BM_YP (BM, MC, TM) values ('A0', '阿莫西林胶囊', '6901')");
