@@ -267,4 +267,88 @@ TEST_P(Laws, WhatIsUndoneHasNotHappened) {
     });
 }
 
+// At whatever prices shops deliver to each other: nothing was sold, so all is worth what was paid for it.
+TEST_P(Laws, GoodsThatCameHomeCostWhatTheyDid) {
+    hold([&] {
+        const auto send = [&](const QString& from, const QString& to, bool all) {
+            const Dataset stock = FormDM->MainConnection->select(
+                "select * from KC_KCDTB where BMBM = ? and KYSL > 0 and YPBM like ? order by YPBM, SCPH",
+                {from, tag + "%"}, "KC_KCDTB");
+            if (stock.isEmpty())
+                return;
+            auto transfer = start<Transfer>();
+            for (const auto& [field, text] : {std::pair<QString, QString>("DCBMBM", from),
+                                              {"DRBMBM", to},
+                                              {"JBRBM", FormDM->UserCode},
+                                              {"SYJG", oneOf<QString>({"成本价", "零售价"})}})
+                transfer->enter(field, text, asker);
+            for (int i = 0; i < stock.count(); ++i) {
+                transfer->enterDrug(stock.at(i).text("YPBM"), DrugEntry::Scanned, asker);
+                const Row line = transfer->lines.current();
+                type(*transfer, line, "SCPH", stock.at(i).text("SCPH"));
+                type(*transfer, line, "SL",
+                     all ? stock.at(i).text("KYSL") : someOf(stock.at(i).number("KYSL")));
+            }
+            audited(*transfer);
+        };
+        for (int i = 0; i < 8; ++i)
+            if (i == 0 || oneIn(4))
+                receive();
+            else
+                oneIn(3) ? send("02", "01", false) : send("01", "02", false);
+        send("02", "01", true);
+        EXPECT_EQ(sum("KCSL) from KC_KCDTB where BMBM = '02' and YPBM like $"), 0);
+        EXPECT_NEAR(sum("KCJE) from KC_KCDTB where BMBM = '01' and YPBM like $"),
+                    sum("JE) from RKD_MX where CB <> 'N' and YPBM like $"), 0.5);
+    });
+}
+
+TEST_P(Laws, ADocumentTakesTheSameGoodsHoweverItIsFilledIn) {
+    hold([&] {
+        for (const char* department : {"01", "02", "01", "02"}) {
+            auto receipt = buy<GoodsReceipt>();
+            receipt->enter("BMBM", department, asker);
+            receipt->enter("JBRBM", FormDM->UserCode, asker);
+            audited(*receipt);
+        }
+        const Dataset stock = FormDM->MainConnection->select(
+            "select YPBM, sum(KYSL) as KYSL from KC_KCDTB K where BMBM = '01' and YPBM like ? and exists "
+            "(select 1 from KC_KCDTB where BMBM = '02' and YPBM = K.YPBM) group by YPBM order by YPBM",
+            {tag + "%"}, "KC_KCDTB");
+        QStringList quantities;
+        for (int i = 0; i < stock.count(); ++i)
+            quantities << someOf(stock.at(i).number("KYSL"));
+        const int kind = any(0, 3);
+        const auto goods = [&](const QString& firstIn, const QStringList& mistyped) {
+            std::shared_ptr<GoodsDocument> document;
+            if (kind == 0)
+                document = start<Transfer>();
+            else if (kind == 1)
+                document = start<PurchaseReturn>();
+            else
+                document = start<SimpleStockDocument>(kind == 2 ? lossKind : otherOutKind);
+            const QString place = document->goods.department;
+            document->enter(place, firstIn, asker);
+            if (kind == 0)
+                document->enter("DRBMBM", "02", asker);
+            for (int i = 0; i < stock.count(); ++i) {
+                document->enterDrug(stock.at(i).text("YPBM"), DrugEntry::Scanned, asker);
+                const Row line = document->lines.current();
+                for (const QString& quantity : mistyped + QStringList(quantities[i]))
+                    type(*document, line, "SL", quantity);
+            }
+            document->enter(place, "01", asker);
+            QMap<QString, double> taken; // a batch may have several lines
+            for (int i = 0; i < document->lines.count(); ++i)
+                if (const RowView line = document->lines.at(i); !line.isEmpty("YPBM"))
+                    taken[line.text("YPBM") + ' ' + line.text("SCPH") + " at " + line.text("DJ")] +=
+                        line.number("SL");
+            return taken;
+        };
+        const auto expected = goods("01", {});
+        EXPECT_EQ(goods("01", {"999", "1"}), expected) << "of kind " << kind;
+        EXPECT_EQ(goods("02", {}), expected) << "of kind " << kind;
+    });
+}
+
 } // namespace
