@@ -202,15 +202,24 @@ void PaymentDocument::rewind(const DocumentCopy& copy) const {
     copy.header.set("WJS", copy.header.number("ZJE"));
 }
 
-// What the unaudit has opened again is offered with everything else, and with its amount.
+// What the unaudit has opened again is offered with everything else, and with its amount, whatever department
+// it belongs to.
 void PaymentDocument::posted(Posting posting) {
     if (posting == Posting::Audit)
         return;
     const Dataset before = lines;
     loadOpenDocuments();
-    for (int i = 0; i < lines.count(); ++i) {
-        const Row line = lines.at(i);
-        if (const RowView same = before.find({{"DJLX", line.value("DJLX")}, {"DJID", line.value("DJID")}}))
-            line.set("XJS", same.value("XJS"));
+    const Dataset everywhere =
+        openDocuments({.partner = head().text("DWBM"), .department = {}, .balances = balances_});
+    for (int i = 0; i < before.count(); ++i) {
+        const RowView settled = before.at(i);
+        if (settled.number("XJS") == 0)
+            continue;
+        const Dataset::Key key{{"DJLX", settled.value("DJLX")}, {"DJID", settled.value("DJID")}};
+        Row line = lines.find(key);
+        if (const RowView other = everywhere.find(key); other && !line)
+            (line = appendLine()).copyFrom(other);
+        if (line)
+            line.set("XJS", settled.value("XJS"));
     }
 }

@@ -307,6 +307,22 @@ TEST_P(Payments, OpeningItemsAreOpenBesideAllOthers) {
     EXPECT_EQ(balance("YUFYE"), 0);
 }
 
+TEST_P(Payments, ACorrectedReceiptKeepsWhatItSettledForOtherDepartments) {
+    sale("S1", 100);
+    sale("S2", -30, "02");
+    PaymentDocument receipt(receiptKind), corrected(receiptKind);
+    receipt.anyDepartment = true;
+    begin(receipt);
+    receipt.allocate();
+    ASSERT_EQ(audit(receipt), "");
+    corrected.open(receipt.number());
+    ASSERT_EQ(unaudit(corrected), "");
+    ASSERT_EQ(audit(corrected), "");
+    EXPECT_EQ(corrected.head().number("ZJE"), 70);
+    EXPECT_EQ(corrected.head().number("TJE"), 0) << "a credit note is no discount";
+    EXPECT_EQ(openOf("XSD_ZB", "S2"), 0);
+}
+
 TEST_P(Payments, NothingIsGivenBackToAnOpeningDocumentThatIsNotAudited) {
     run->execute("insert into QCWLD_ZB (ID, RQ, SH) values ('Q1', ?, 'T')", {FormDM->BusinessDate});
     run->execute("insert into QCWLD_MX (ID, XH, DJID, DWBM, BMBM, KXLX, YJS, WJS) "
