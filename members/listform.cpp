@@ -65,6 +65,8 @@ void ListForm::addExportAndPrint(const QString& title, const QString& right) {
 void ListForm::withAllRows(bool isImported, const std::function<void(const DataGrid&)>& use) {
     if (!pages)
         return use(*grid);
+    if (!offerSaving())
+        return;
     QList<GridColumn> columns = grid->columns();
     for (GridColumn& column : columns)
         column.visible |= isImported && column.editable;

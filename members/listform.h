@@ -24,6 +24,8 @@ protected:
     void withAllRows(bool isImported, const std::function<void(const DataGrid&)>& use);
 
     virtual bool hasUnsavedChanges() const { return false; }
+    // Before the rows are read anew; false when he wanted them saved and they can't be.
+    virtual bool offerSaving() { return true; }
     void closeEvent(QCloseEvent* event) override;
     void keyPressEvent(QKeyEvent* event) override;
 

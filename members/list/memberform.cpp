@@ -101,6 +101,10 @@ public:
 
 protected:
     bool hasUnsavedChanges() const override { return members_.rows.hasChanges(); }
+    bool offerSaving() override {
+        return !hasOtherRight("HY_BJ") || !hasUnsavedChanges() ||
+               !Confirm(this, "数据没有保存，现在保存吗？", true) || save();
+    }
 
 private:
     void addCommands() {
@@ -209,10 +213,7 @@ private:
     }
 
     void load(int page) {
-        if (LacksRight(this, "HY_SEE") || !grid->finishEntry())
-            return;
-        if (hasOtherRight("HY_BJ") && hasUnsavedChanges() &&
-            Confirm(this, "数据没有保存，现在保存吗？", true) && !save())
+        if (LacksRight(this, "HY_SEE") || !grid->finishEntry() || !offerSaving())
             return;
         const WaitCursor cursor;
         Condition where{disabled_->isChecked() ? "DWLX = 3" : "DWLX = 3 and QY_FLAG = 'T'"};

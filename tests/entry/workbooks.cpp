@@ -112,6 +112,10 @@ struct Workbooks : RunOnBothDatabases {
         command(window, "导出")->trigger();
         EXPECT_TRUE(QFile::exists(file_));
     }
+    bool fileHolds(const QString& text) const {
+        return std::ranges::any_of(readExcel(file_)[0].rows,
+                                   [&](const QVariantList& row) { return row.contains(text); });
+    }
     void typeAnew() {
         const QList<QVariantList> cells = readExcel(file_)[0].rows;
         Dataset sheet;
@@ -217,6 +221,16 @@ TEST_P(Workbooks, BringBackWhatWasExported) {
     }
     EXPECT_GE(tried, 10);
     EXPECT_EQ(barCodes(), known) << "each drug has two more";
+}
+
+TEST_P(Workbooks, HoldWhatWasJustTypedIntoTheListOfMembers) {
+    run->execute("insert into BM_WLDW (BM, MC, DWLX, LB) values ('3010001', '张桂芳', 3, '301')");
+    const std::unique_ptr<QWidget> window(windowEntry("FZ_HY")->create(nullptr));
+    Dataset& members = *window->findChild<DataGrid*>("DBGridEh1")->dataset();
+    ASSERT_EQ(members.count(), 1);
+    members.at(0).set("MC", "张桂芬");
+    exportFrom(*window);
+    EXPECT_TRUE(fileHolds("张桂芬"));
 }
 
 TEST_P(Workbooks, MayNameADrugByAnyOfItsBarCodes) {
