@@ -91,7 +91,8 @@ static VoucherOffer offeredFor(const Sale& sale) {
 }
 
 SalePayment::SalePayment(Sale& sale, PaymentServices services)
-    : lines(Dataset::ofTable("XSD_JS")), sale_(sale), services_(std::move(services)) {
+    : lines(Dataset::ofTable("XSD_JS")), sale_(sale), before_(sale.settlement),
+      services_(std::move(services)) {
     if (sale_.options.atCounter && !sale_.isAudited()) {
         vouchers_ = offeredFor(sale_);
         // A voucher beyond the amount due could neither be accepted nor be made smaller.
@@ -454,9 +455,14 @@ void SalePayment::reset() {
     offerMethods();
 }
 
+// Who walks away from the till has paid nothing; a slip of the office stays as it was.
 void SalePayment::abandon() {
-    if (!sale_.isAudited())
-        keepCollected();
+    if (sale_.isAudited())
+        return;
+    if (sale_.options.atCounter)
+        return keepCollected();
+    sale_.settlement = before_;
+    sumSettlement(sale_.head(), sale_.settlement);
 }
 
 // What a sale had received before its correction is what is said of it now: the next change of a line must

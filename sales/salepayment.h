@@ -111,6 +111,7 @@ private:
     void chooseMethod();
 
     Sale& sale_;
+    const Dataset before_; // how it was paid
     const PaymentServices services_;
     VoucherOffer vouchers_;
     QString filledIn_; // the method whose amount nobody has typed

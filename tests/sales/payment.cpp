@@ -478,6 +478,16 @@ TEST_P(PaymentDialog, IsDrivenByKeysAlone) {
     EXPECT_EQ(paid(), "1 积分兑现金 100") << "a posted sale is only looked at";
 }
 
+TEST_P(PaymentDialog, ASlipThatIsOnlyLookedAtStaysPaid) {
+    sale->options.atCounter = false;
+    EXPECT_TRUE(pay({"30", "Return", "70", "F1"}));
+    for (const QStringList& keys : {QStringList{"10", "Return", "Esc"}, {"F2", "Esc"}}) {
+        EXPECT_FALSE(pay(keys));
+        EXPECT_EQ(paid(), "1 现金 30, 2 存款 70");
+        EXPECT_EQ(sale->head().number("WJS"), 0);
+    }
+}
+
 TEST_P(Payment, IsNegativeOnlyWhenTheAmountDueIs) {
     for (const double due : {100, -100}) {
         begin(due);
