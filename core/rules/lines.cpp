@@ -123,10 +123,12 @@ void calcLine(const QString& changed, LineAmounts& line, bool keepsTaxed, bool i
         calcTax(line);
     }
 
-    if (changed == "JE" || changed == "SE")
+    if (changed == "JE" || changed == "SE") {
         line.set("HJ", line["JE"] + line["SE"]);
-    else if (changed != "HJ")
+        calcTax(line); // a sum may have fewer decimals
+    } else if (changed != "HJ") {
         calcAmounts(line, isGift);
+    }
 }
 
 LineAmounts purchaseLine(const Row& line, const LineRules& rules) {
