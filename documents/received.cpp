@@ -37,6 +37,13 @@ QHash<QString, double> settledAmounts(Database& database, const QString& kind, c
     return amounts;
 }
 
+QVariantList numbersOf(const QList<DocumentCopy>& copies) {
+    QVariantList numbers;
+    for (const DocumentCopy& copy : copies)
+        numbers << copy.header.value("ID");
+    return numbers;
+}
+
 } // namespace
 
 void registerReceivedKind(ReceivedKind kind) {
@@ -72,6 +79,7 @@ void Reception::book(const QList<DocumentCopy>& copies, const std::function<void
             partners << QVariantList{copy.header.value("DWBM")};
     }
     lockedRows(booking_.transaction, "JK_JSDJ", marks, [](const Row&) {}).apply(booking_.transaction);
+    keepGenerated(copies);
     if (!document_) {
         for (const DocumentCopy& copy : copies) { // a receipt finds its orders through its acceptance
             Dataset sources = Dataset::ofTable("GG_DJLY");
@@ -105,6 +113,21 @@ void Reception::book(const QList<DocumentCopy>& copies, const std::function<void
         returnLateComers(copies);
 }
 
+// The goods of a note that a receipt has generated are in stock already. Either may come first.
+void Reception::keepGenerated(const QList<DocumentCopy>& copies) {
+    for (const QString kind : {"SHD", "YSD"}) {
+        if (table_ != "RKD_ZB" && table_ != kind + "_ZB")
+            continue;
+        const QString sql = QString("select 'RKD' as DJLX, RKD_ZB.ID as DJID, '%1' as LYLX, %1_ZB.ID as LYID "
+                                    "from %1_ZB join RKD_ZB on RKD_ZB.ID = ID_RKD "
+                                    "where %1_ZB.SH = 'T' and RKD_ZB.SH = 'T' and %2.ID in ")
+                                .arg(kind, table_);
+        for (const QVariantList& group : inGroups(numbersOf(copies)))
+            keepSources(booking_.transaction,
+                        booking_.database().select(sql + marksFor(group.size()), group, "GG_DJLY"));
+    }
+}
+
 void Reception::moveStock(const QList<DocumentCopy>& copies) {
     auto* goods = dynamic_cast<GoodsDocument*>(document_.get());
     if (!goods)
@@ -127,10 +150,8 @@ void Reception::moveStock(const QList<DocumentCopy>& copies) {
 // What settles a document may have come first: receipts and payments settle each other's advances, so no
 // order of the tables would do. The partner's balance has had its part then.
 void Reception::settleLateComers(const QList<DocumentCopy>& copies) {
-    QVariantList numbers;
-    for (const DocumentCopy& copy : copies)
-        numbers << copy.header.value("ID");
-    const QHash<QString, double> amounts = settledAmounts(booking_.database(), document_->kind.code, numbers);
+    const QHash<QString, double> amounts =
+        settledAmounts(booking_.database(), document_->kind.code, numbersOf(copies));
     for (const DocumentCopy& copy : copies) {
         const double amount = amounts.value(keyText({copy.header.value("ID"), copy.header.value("DWBM")}));
         if (amount == 0)
@@ -144,10 +165,7 @@ void Reception::settleLateComers(const QList<DocumentCopy>& copies) {
 
 // One that had to wait for a drug may come after what was brought back of it.
 void Reception::returnLateComers(const QList<DocumentCopy>& copies) {
-    QVariantList numbers;
-    for (const DocumentCopy& copy : copies)
-        numbers << copy.header.value("ID");
-    bookEarlierReturns(booking_, document_->kind.code, numbers);
+    bookEarlierReturns(booking_, document_->kind.code, numbersOf(copies));
 }
 
 void takeLateSettlements(Database& database, const QString& kind, const Row& header) {

@@ -34,6 +34,7 @@ public:
     bool bookNews(const RowView& header);
 
 private:
+    void keepGenerated(const QList<DocumentCopy>& copies);
     void moveStock(const QList<DocumentCopy>& copies);
     void settleLateComers(const QList<DocumentCopy>& copies);
     void returnLateComers(const QList<DocumentCopy>& copies);

@@ -129,6 +129,15 @@ TEST_P(StoresBusiness, NewPartnersFollowTheirDocumentsAndWhoIsUnknownOrSomebodyE
     EXPECT_EQ(there("select KCSL from KC_KCDTB"), "-3");
 }
 
+TEST_P(StoresBusiness, WhatAReceiptHasGeneratedIsReceivedThereToo) {
+    add("RKD_ZB", "'ID':'R1','DWBM':'10002'");
+    for (const QString note : {"SHD", "YSD"})
+        add(note + "_ZB", "'ID':'" + note + "','ID_RKD':'R1'");
+    EXPECT_EQ(office->upload({{{"SHD_ZB", "采购收货单"}, {"RKD_ZB", "采购入库单"}}, today}), "");
+    EXPECT_EQ(office->upload(request()), "");
+    EXPECT_EQ(there("select DJID, LYID, SH from GG_DJLY order by LYID"), "R1 SHD T\nR1 YSD T");
+}
+
 // The sale and the order wait for another of their drugs.
 TEST_P(StoresBusiness, WhatComesLaterKnowsWhatWasReturnedOrDeliveredOfIt) {
     run->execute("insert into BM_YP (BM, MC) values ('OWN', '自购药')");
