@@ -1,8 +1,10 @@
 // Whoever takes an audit back and audits again, with nothing changed, finds all as it was, whatever has
 // changed around the document since. LEDGERWELL_SEED plays another month.
 #include "core/data/catalogue.h"
+#include "settlement/accountdocument.h"
 #include "tests/support/pharmacy/month.h"
 #include "tests/support/refusal.h"
+#include "tests/support/rows.h"
 #include "tests/support/run.h"
 
 namespace {
@@ -70,16 +72,33 @@ void changeTheWorld() {
     FormDM->Renew();
 }
 
-struct Corrections : RunOnBothDatabases {};
+// What stock, partners and members have.
+QString possessions() {
+    const auto rows = [](const char* sql) { return linesOf(*FormDM->MainConnection, sql); };
+    return rows(
+               "select CKBM, YPBM, SCPH, KCSL, KYSL, KCJE, JCSL, JRSL, YDSL from KC_KCDTB where KCSL <> 0 or "
+               "KYSL <> 0 or KCJE <> 0 order by CKBM, YPBM, SCPH") +
+           rows(
+               "select BM, YINSYE, YINFYE, YUSYE, YUFYE, WLYE, CARD_YE, SYJF, LJXF from BM_WLDW order by BM");
+}
+
+struct Corrections : RunOnBothDatabases {
+    // Eight days of a month; answers the last one.
+    static QDate work(SimulatedMonth& month) {
+        month.undoesEarlierDays = true;
+        QDate today;
+        for (int days = 0; days < 8; ++days)
+            today = month.workDay();
+        return today;
+    }
+    const int seed = std::max(1, qEnvironmentVariableIntValue("LEDGERWELL_SEED"));
+};
 INSTANTIATE_ON_BOTH(Corrections);
 
 TEST_P(Corrections, ChangeNothingByThemselves) {
     SimulatedMonth::prepare();
-    SimulatedMonth month(std::max(1, qEnvironmentVariableIntValue("LEDGERWELL_SEED")));
-    month.undoesEarlierDays = true;
-    QDate today;
-    for (int days = 0; days < 8; ++days)
-        today = month.workDay();
+    SimulatedMonth month(seed);
+    const QDate today = work(month);
     changeTheWorld();
     AgreeingAsker asker;
     int corrected = 0;
@@ -104,6 +123,52 @@ TEST_P(Corrections, ChangeNothingByThemselves) {
             correct(**document);
     });
     EXPECT_GT(corrected, 20);
+}
+
+TEST_P(Corrections, TakeBackAllThatWasPostedAndLeaveNothing) {
+    SimulatedMonth::prepare();
+    const QString before = possessions();
+    SimulatedMonth month(seed);
+    const QDate today = work(month);
+    FormDM->MainConnection->execute("update GG_XTBL set ALLOW_FKC = 'T'"); // they go in another order
+    auto entered = month.hands().entered();
+    AgreeingAsker asker;
+    QStringList refusals;
+    int undone = 0;
+    const auto takeBack = [&](const QStringList& kinds) { // as often as that sets others free
+        for (int last = -1; last != undone;) {
+            last = undone;
+            refusals.clear();
+            for (auto it = entered.rbegin(); it != entered.rend(); ++it) {
+                Document& document = **it;
+                document.open(document.number());
+                const QString& kind = document.kind.code;
+                if (!document.isAudited() || !(kinds.isEmpty() || kinds.contains(kind)))
+                    continue;
+                const QString refusal = refusalOf([&] { document.post(Posting::Unaudit, asker); });
+                undone += refusal.isEmpty();
+                if (!refusal.isEmpty())
+                    refusals << kind + ' ' + document.number() + ": " + refusal;
+            }
+        }
+    };
+    actAs(AdministratorCode, QDateTime(today, QTime(23, 0)), [&] {
+        for (const AccountKind* kind : {&incomeKind, &expenseKind}) { // they may stay open though settled
+            const Dataset open = FormDM->MainConnection->select(
+                "select ID from " + kind->code +
+                "_ZB where SH <> 'T' and coalesce(EJS, 0) <> coalesce(XJS, 0)");
+            for (int i = 0; i < open.count(); ++i) {
+                entered.push_back(std::make_shared<AccountDocument>(*kind));
+                entered.back()->open(open.at(i).text("ID"));
+                audit(*entered.back());
+            }
+        }
+        takeBack({"SKD", "FKD", "HXD"}); // what they have settled must still be audited
+        takeBack({});
+    });
+    EXPECT_GT(undone, 20);
+    EXPECT_EQ(refusals.join('\n'), "");
+    EXPECT_EQ(possessions(), before);
 }
 
 } // namespace
