@@ -1079,7 +1079,7 @@ bool Sale::generatesPrescription() const {
            head().text("LX") == "零售" && head().isEmpty("ID_CFD") && hasPrescriptionDrugs(lines);
 }
 
-// The counter may have taken money while the sale was open here.
+// The counter may have taken money while the sale was open here. What a store's counter took stays there.
 void Sale::beforeRemoval(Database& database) const {
     if (head().text("ID_JBD") != otherShift &&
         database.value("select 1 from XSD_ZB Z where ID = ? and " + someMoneyCame, {number()}).isValid())

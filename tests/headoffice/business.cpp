@@ -254,6 +254,17 @@ TEST_P(StoresBusiness, ACorrectionThatLeavesTheTotalsIsNamedToo) {
     }
 }
 
+TEST_P(StoresBusiness, ACorrectionTakesThePlaceOfASaleThatWasPaidByPhone) {
+    addSale("S1", "K1");
+    add("XSD_JS", "'ID':'S1','XH':1,'BM':'07','LX':6,'SK':12,'JSJE':12");
+    EXPECT_EQ(office->upload(request()), "");
+    run->execute("update XSD_MX set SL = 2");
+    EXPECT_TRUE(office->upload(request()).contains("请在总店取消审核并删除"));
+    EXPECT_EQ(office->unaudit("XSD_ZB", "S1", true), "");
+    EXPECT_EQ(office->upload(request()), "");
+    EXPECT_EQ(there("select KCSL from KC_KCDTB"), "-2");
+}
+
 TEST_P(StoresBusiness, AnInvoiceWrittenLaterFollowsItsSale) {
     bothWays([&](const Sender& sendDay) {
         addSale("S1", "K1");
