@@ -134,10 +134,12 @@ void CardIssue::save() {
         newNumbers.clear();
         for (int i = 0; i < cards.count(); ++i) {
             const Row card = cards.at(i);
-            card.set("KHBM", member().value("BM"));
-            card.set("KHMC", member().value("MC"));
-            if (!card.isNew() && card.stored("CARD") == card.value("CARD"))
+            if (card.isNew()) { // the others have got his new name from him
+                card.set("KHBM", member().value("BM"));
+                card.set("KHMC", member().value("MC"));
+            } else if (card.stored("CARD") == card.value("CARD")) {
                 continue;
+            }
             newNumbers << card.text("CARD");
             refuseHeld(database, card.text("CARD"));
             database.execute(orphans + "CARD = ?", {card.value("CARD")});

@@ -212,6 +212,18 @@ TEST_P(Members, ACardIsNumberedLikeItsMemberUntilItHasANumber) {
     EXPECT_EQ(second.issued, "3090003");
 }
 
+TEST_P(Members, AMembersNameCanBeCorrectedOnceHeHasHisCard) {
+    CardIssue issue;
+    issue.open("");
+    issue.member().set("LB", "309");
+    issue.changed("LB");
+    for (const char* name : {"李四", "李斯"}) {
+        issue.member().set("MC", name);
+        ASSERT_EQ(refusalOf([&] { issue.save(); }), "");
+        EXPECT_EQ(run->value("select KHMC from HY_CARD where CARD = '3090002'").toString(), name);
+    }
+}
+
 TEST_P(Members, ALevelGivesItsMembersAllItsTerms) {
     run->execute("update BM_WLDW set SJ_FLAG = 'T' where BM = '3090001'");
     Dataset levels;
