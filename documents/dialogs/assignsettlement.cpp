@@ -76,9 +76,9 @@ private:
             line.set("ID", header_.value("ID"));
             line.set("XH", lines_.count());
         }
-        if (limits_.upToDue) // what the insurance promised in an earlier try is void
+        if (limits_.insured != 0)
             if (const Row line = lines_.find({{"LX", InsuranceCard}}))
-                line.set("JSJE", limits_.insured != 0 ? QVariant(limits_.insured) : QVariant());
+                line.set("JSJE", limits_.insured);
     }
 
     double unsettled() const { return snapped(header_.number("YJS") - lines_.sum("JSJE")); }

@@ -88,6 +88,10 @@ TEST_P(DocumentDialogs, SettlementIsSplitOverMethods) {
     EXPECT_EQ(lines.at(2).text("ID"), "1");
     EXPECT_EQ(head.text("JSFSBM"), methods.find({{"LX", 9}}).text("BM"));
     EXPECT_EQ(head.number("WJS"), 0);
+
+    dialogHook = pressOk;
+    EXPECT_TRUE(AssignSettlement(nullptr, head, lines, methods, {.upToDue = true}));
+    EXPECT_EQ(lines.sum("JSJE"), 100) << "a card that the insurance isn't asked about is a way like others";
 }
 
 TEST_P(DocumentDialogs, ReferenceDocumentsAreOfferedByTheirFilters) {
