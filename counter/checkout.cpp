@@ -38,7 +38,8 @@ bool checkOut(Sale& sale, Asker& asker, const std::function<bool()>& pay) {
         return true;
     if (!isReady(sale, asker))
         return false;
-    if (!sale.receivePayment(pay))
+    // What a shift has handed over stays as it is: more than that is owed.
+    if (sale.head().isEmpty("ID_JBD") && !sale.receivePayment(pay))
         return false;
     sale.checkSettlement();
     return sale.storedAtLeast([&] {

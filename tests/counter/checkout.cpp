@@ -164,6 +164,18 @@ TEST_P(Checkout, WhatWasPaidByPhoneIsSoldBeforeItComesBack) {
               "顾客已用手机或医保付款4.00元，多于应收金额！\n请先按已付款的药品落单，再办理退货。");
 }
 
+TEST_P(Checkout, WhatAShiftHandedOverIsNotPaidAgain) {
+    sale->enterScan("6903", asker);
+    EXPECT_EQ(sell(PaidBy::Cash, 2), "");
+    run->execute("update XSD_ZB set ID_JBD = 'J1'");
+    sale->open(sale->number());
+    EXPECT_EQ(unaudit(*sale), "");
+    sale->enterScan("+3", asker);
+    EXPECT_EQ(sell(PaidBy::Cash, 6, [] { ADD_FAILURE() << "money was taken"; }), "");
+    EXPECT_TRUE(posted);
+    EXPECT_EQ(stored("select WJS from XSD_ZB where ID = ?").toDouble(), 4);
+}
+
 // Three boxes at 3.34, of which 0.02 was let off, from whatever batch is left.
 TEST_P(Checkout, ABatchThatOthersSellOutMeanwhileIsReplacedAtNoOtherPrice) {
     run->execute("update BM_YP set LSJ = 3.34 where BM = 'A1'");
