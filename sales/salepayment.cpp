@@ -287,6 +287,8 @@ void SalePayment::settleInsurance() {
     for (int i = 0; i < lines.count(); ++i) // it settles the whole sale
         if (isPhone(lines.at(i).integer("LX")) && lines.at(i).number("SK") != 0)
             throw Failure("顾客已用手机付款，不能再用医保支付！");
+    if (sale_.head().number("ZHJ") <= 0)
+        throw Failure("没有需要支付的金额！");
     Dataset answers = Dataset::ofTable("YB_JSXX");
     const Row answer = answers.append();
     bool isAsked = false;

@@ -355,6 +355,8 @@ TEST_P(Payment, TheInsuranceSettlesOnce) {
     EXPECT_EQ(refusalOf([&] { later.settleInsurance(); }), "已支付成功，不能重复支付！");
     EXPECT_NE(type(later, PaidBy::InsuranceCard, 1), "");
     EXPECT_EQ(later.open(), 30);
+    begin(0);
+    EXPECT_EQ(refusalOf([&] { this->payment().settleInsurance(); }), "没有需要支付的金额！");
 }
 
 TEST_P(Payment, TheInsuranceTakesNothingThatIsPaidOrWrittenDown) {
