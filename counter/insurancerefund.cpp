@@ -37,7 +37,7 @@ InsuranceRefund::InsuranceRefund(SalesReturn& goods, Asker& asker)
     for (int i = 0; i < goods.lines.count() && !settled_.isEmpty(); ++i)
         if (goods.lines.at(i).value("LYID") != settled_.at(0).value("DJID"))
             throw Failure("医保结算的销售单须单独退货，不能与其它药品在同一张退货单中！");
-    if (!settled_.isEmpty() && snapped(amount() - goods.head().number("YJS")) > 0)
+    if (!settled_.isEmpty() && snapped(amount() + goods.unpaid() - goods.head().number("YJS")) > 0)
         throw Failure("医保支付的" + ShortestNumber(amount()) +
                       "元只能整笔退回，不能大于[应付]！请退回整单，留下的药品重新销售。");
 }

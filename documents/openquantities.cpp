@@ -221,21 +221,19 @@ void bookEarlierReturns(const Booking& booking, const QString& original, const Q
     }
 }
 
-// With the document itself, or when it was settled.
-double Originals::writtenDown(const RowView& header) const {
+double Originals::writtenDownLater(const RowView& header) const {
     const QString settling = kind_ == "XSD" ? "SKD" : "FKD";
-    return header.number("TJE") +
-           FormDM->MainConnection
-               ->value(QString("select sum(1.0 * M.XJS * Z.TJE / nullif(coalesce(Z.ZJE, 0) + Z.TJE, 0)) "
-                               "from %1_MX M join %1_ZB Z on Z.ID = M.ID "
-                               "where M.DJLX = ? and M.DJID = ? and Z.SH = 'T'")
-                           .arg(settling),
-                       {kind_, header.value("ID")})
-               .toDouble();
+    return FormDM->MainConnection
+        ->value(QString("select sum(1.0 * M.XJS * Z.TJE / nullif(coalesce(Z.ZJE, 0) + Z.TJE, 0)) "
+                        "from %1_MX M join %1_ZB Z on Z.ID = M.ID "
+                        "where M.DJLX = ? and M.DJID = ? and Z.SH = 'T'")
+                    .arg(settling),
+                {kind_, header.value("ID")})
+        .toDouble();
 }
 
 double Originals::leftOfWriteDown(const RowView& header) const {
-    const double whole = writtenDown(header);
+    const double whole = header.number("TJE") + writtenDownLater(header);
     return whole == 0 ? 0
                       : std::max(0.0, RoundMoney(whole - sumOfReturns(header, "Z.TJE", "L.TJE", "Z.TJE")));
 }

@@ -58,6 +58,7 @@ public:
     double writeDown(const Dataset& returned) const;
     bool isTyped(const RowView& header, const Dataset& returned) const; // the write-down of a stored return
     double writeDownOf(int header, const Dataset& returned, double writeDown) const; // its share of all
+    double writtenDownLater(const RowView& header) const;                            // when it was settled
     // What audited returns left open of a document, or what became of that ("Z.EJS").
     double openOfReturns(const RowView& header, const QString& amount) const;
     // For later returns: what was written down of this one belongs to its documents as they had it.
@@ -70,7 +71,6 @@ private:
     std::optional<Part> partOf(const RowView& line, const Dataset& returned) const;
     double writeDownOf(int header, const Dataset& returned) const;
     Part partOf(const RowView& header, const PartOfLine& has, const Dataset& returned) const;
-    double writtenDown(const RowView& header) const;
     double sumOfReturns(const RowView& header, const QString& amount, const QString& own,
                         const QString& all) const;
     double leftOfWriteDown(const RowView& header) const;

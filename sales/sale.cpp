@@ -1104,7 +1104,7 @@ void Sale::useVouchers(const Booking& booking) {
     if (!booking.isAudit() || !line || line.number("JSJE") >= line.number("YJSJE"))
         return;
     QStringList left = line.text("PH").split(',', Qt::SkipEmptyParts);
-    for (const QString& spare : releaseVouchers(database, number(), line.number("JSJE")))
+    for (const QString& spare : releaseVouchers(database, {number()}, line.number("JSJE")))
         left.removeAll(spare);
     line.set("PH", left.join(','));
 }

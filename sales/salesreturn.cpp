@@ -82,11 +82,15 @@ double SalesReturn::unpaid() const {
 }
 
 // By receipts, on top of what was paid with the sales themselves.
-double SalesReturn::receivedLater() const {
+double SalesReturn::receivedLater(const QStringList& numbers) const {
+    QList<QVariantList> keys;
+    for (const QString& number : numbers)
+        keys << QVariantList{number};
+    const Dataset sales = keyedRows(*FormDM->MainConnection, "XSD_ZB", keys);
     double received = 0;
-    for (int i = 0; i < sales_.headers.count(); ++i) {
-        const RowView sale = sales_.headers.at(i);
-        received += sale.number("EJS") - sale.number("XJS") -
+    for (int i = 0; i < sales.count(); ++i) {
+        const RowView sale = sales.at(i);
+        received += sale.number("EJS") - sale.number("XJS") - sales_.writtenDownLater(sale) -
                     sales_.openOfReturns(sale, "Z.EJS - coalesce(Z.XJS, 0)");
     }
     return std::max(0.0, RoundMoney(received));
@@ -315,16 +319,35 @@ static double moneyIn(const Dataset& payments) {
     return money;
 }
 
+// With those that came back together with one of them: nobody can say any more which of them a return paid
+// back in which way.
+static QStringList withReturnedTogether(const QStringList& sales) {
+    if (sales.isEmpty())
+        return {};
+    const Dataset found = FormDM->MainConnection->select(
+        "with recursive T (ID) as (select ID from XSD_ZB where ID in " + marksFor(sales.size()) +
+            " union select B.LYID from T "
+            "join GG_DJLY A on A.DJLX = 'XTD' and A.LYLX = 'XSD' and A.LYID = T.ID "
+            "join XTD_ZB Z on Z.ID = A.DJID and Z.SH = 'T' "
+            "join GG_DJLY B on B.DJLX = 'XTD' and B.LYLX = 'XSD' and B.DJID = A.DJID) "
+            "select ID from T order by ID",
+        QVariantList(sales.begin(), sales.end()));
+    QStringList all;
+    for (int i = 0; i < found.count(); ++i)
+        all << found.at(i).text("ID");
+    return all;
+}
+
 // Less what earlier returns have paid back.
 Dataset SalesReturn::stillPaid() const {
-    const QStringList sales = sourcesOf("XSD");
+    const QStringList sales = withReturnedTogether(sourcesOf("XSD"));
     const QVariantList numbers(sales.begin(), sales.end());
     const QString marks = marksFor(sales.size());
     Database& database = *FormDM->MainConnection;
     Dataset paid = database.select(
         "select * from XSD_JS where JSJE > 0 and ID in " + marks + " order by ID, XH", numbers, "XSD_JS");
     const RowView cash = methods().find({{"LX", int(PaidBy::Cash)}});
-    if (const double later = receivedLater(); cash && later > 0) {
+    if (const double later = receivedLater(sales); cash && later > 0) {
         const Row received = paid.append();
         received.copyFrom(cash);
         received.set("JSJE", later);
@@ -563,6 +586,6 @@ void SalesReturn::book(const Booking& booking) {
     SalesDocument::book(booking);
     bookReturned(booking, "XSD", lines);
     if (!booking.isReceived)
-        returnVouchers(booking, sourcesOf("XSD"), settlement);
+        returnVouchers(booking, withReturnedTogether(sourcesOf("XSD")), settlement);
     postToCustomer(booking, "YINFYE", MemberSale::Reverse);
 }

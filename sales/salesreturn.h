@@ -58,7 +58,7 @@ private:
     void requirePaid() const;
     double unpaidOf(int sale) const;
     void keepShares();
-    double receivedLater() const;
+    double receivedLater(const QStringList& numbers) const;
     Dataset stillPaid() const;
     double pointsWorth(double amount) const;
     double pointsBack() const;

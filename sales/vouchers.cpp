@@ -15,15 +15,18 @@ QString saleWith(Database& database, const QStringList& sales, const QString& vo
     return {};
 }
 
-// What a sale is still paid with vouchers, after earlier returns.
-double paidByVoucher(Database& database, const QString& sale) {
+// What sales are still paid with vouchers, after earlier returns.
+double paidByVoucher(Database& database, const QStringList& sales) {
+    const QVariantList numbers(sales.begin(), sales.end());
+    const QString marks = marksFor(sales.size());
     const double paid =
-        database.value("select sum(JSJE) from XSD_JS where ID = ? and LX = 4", {sale}).toDouble();
+        database.value("select sum(JSJE) from XSD_JS where LX = 4 and ID in " + marks, numbers).toDouble();
     const double back = database
-                            .value("select sum(J.JSJE) from XTD_JS J join XTD_ZB Z on Z.ID = J.ID "
-                                   "join GG_DJLY L on L.DJLX = 'XTD' and L.DJID = Z.ID "
-                                   "where L.LYLX = 'XSD' and L.LYID = ? and Z.SH = 'T' and J.LX = 4",
-                                   {sale})
+                            .value("select sum(J.JSJE) from XTD_JS J join XTD_ZB Z on Z.ID = J.ID where "
+                                   "Z.SH = 'T' and J.LX = 4 and J.ID in (select DJID from GG_DJLY where "
+                                   "DJLX = 'XTD' and LYLX = 'XSD' and LYID in " +
+                                       marks + ")",
+                                   numbers)
                             .toDouble();
     return std::max(0.0, paid - back);
 }
@@ -37,9 +40,11 @@ void takeVoucher(Database& database, const QString& sale, const QString& voucher
         throw Failure("代金券编号(" + voucher + ")已使用！");
 }
 
-QStringList releaseVouchers(Database& database, const QString& sale, double paid) {
-    const Dataset vouchers = database.select(
-        "select M.HM, B.MZ from DJQ_MX M join DJQ_ZB B on B.PH = M.PH where M.ID = ? order by M.HM", {sale});
+QStringList releaseVouchers(Database& database, const QStringList& sales, double paid) {
+    const Dataset vouchers =
+        database.select("select M.HM, B.MZ from DJQ_MX M join DJQ_ZB B on B.PH = M.PH where M.ID in " +
+                            marksFor(sales.size()) + " order by M.HM",
+                        QVariantList(sales.begin(), sales.end()));
     QStringList released;
     double worth = vouchers.sum("MZ");
     for (int i = 0; i < vouchers.count(); ++i) {
@@ -60,13 +65,8 @@ void returnVouchers(const Booking& booking, const QStringList& sales, Dataset& s
     Database& database = booking.database();
     QStringList released;
     if (booking.isAudit()) {
-        double back = line.number("JSJE");
-        for (const QString& sale : sales) {
-            const double paid = paidByVoucher(database, sale), share = std::min(back, paid);
-            if (share > 0)
-                released << releaseVouchers(database, sale, paid - share);
-            back -= share;
-        }
+        if (const double back = line.number("JSJE"); back > 0)
+            released = releaseVouchers(database, sales, std::max(0.0, paidByVoucher(database, sales) - back));
     } else {
         for (const QString& voucher : line.text("PH").split(',', Qt::SkipEmptyParts))
             takeVoucher(database, saleWith(database, sales, voucher), voucher);

@@ -165,36 +165,42 @@ struct Baskets : DocumentTest {
     void pay(Sale& sale) {
         ASSERT_TRUE(checkOut(sale, asker, [&] {
             SalePayment payment(sale);
-            if (payment.open() > 10)
-                payment.addVoucher("V1");
+            if (payment.open() > 10 && count("DJQ_MX where ZT = 0") > 0)
+                payment.addVoucher(run->value("select min(HM) from DJQ_MX where ZT = 0").toString());
             for (const int kind : {PaidBy::StoredValue, PaidBy::Points, PaidBy::Cash}) {
                 const Row line = payment.lines.find({{"LX", kind}});
-                if (kind == PaidBy::Points && oneIn(2) &&
-                    payment.open() > payment.pointsLeft() / FormDM->PointsPerCashUnit) {
+                const double points = payment.pointsLeft() / FormDM->PointsPerCashUnit;
+                if (kind == PaidBy::Points && points > 0 && payment.open() > points && oneIn(2)) {
                     payment.payWithPoints(); // all that he has
                     continue;
                 }
-                line.set("SK", kind == PaidBy::Cash ? payment.open()
-                                                    : RoundMoney(std::min(payment.open(), 9.0) / 3));
+                line.set("SK", kind == PaidBy::Cash
+                                   ? payment.open()
+                                   : RoundMoney(std::min({payment.open(), points, 9.0}) / 3));
                 payment.amountChanged(line);
             }
             payment.finish();
             return true;
         }));
     }
-    // In parts, until nothing is left of it.
-    QStringList bringBack(const QString& sale) {
+    // In parts, now and then with what is left of another one, until nothing is left.
+    QStringList bringBack(const QStringList& sales) {
         QStringList how;
-        while (count("XSD_MX where ID = ? and SL > coalesce(YTSL, 0)", {sale}) > 0 && how.size() < 500) {
+        const auto isLeft = [](const QString& sale) {
+            return count("XSD_MX where ID = ? and SL > coalesce(YTSL, 0)", {sale}) > 0;
+        };
+        for (QStringList left = sales; !left.isEmpty() && how.size() < 500;) {
             SalesReturn back;
             back.options.atCounter = true;
             back.startNew();
-            back.copySale(sale);
+            back.copySale(any(left));
             const Row line = back.lines.at(below(back.lines.count()));
             if (line.number("XS") > 1)
                 back.enter(line, "XS", QString::number(1 + below(line.integer("XS"))), asker);
             else if (back.lines.sum("SL") > line.number("SL"))
                 back.removeLine(line);
+            if (const QString other = any(left); back.sourcesOf("XSD") != QStringList(other) && oneIn(2))
+                back.copySale(other);
             const bool isBack = takeBack(back, asker, [&](InsuranceRefund&) {
                 back.head().set("XJS", back.settlement.sum("JSJE"));
                 back.head().set("EJS", back.settlement.sum("JSJE"));
@@ -202,6 +208,7 @@ struct Baskets : DocumentTest {
                 return true;
             });
             how << (isBack ? back.head().text("YJS") : "refused");
+            left.removeIf([&](const QString& sale) { return !isLeft(sale); });
         }
         return how;
     }
@@ -378,11 +385,15 @@ TEST_P(Baskets, WhatIsBroughtBackLeavesNothing) {
                  "SYJF = 900.66 where BM = '30001'");
     forPharmacies([&](const Basket& basket) {
         const QString before = books();
-        const auto sale = open();
-        sale->enterCard("30001", {}, asker);
-        scan(*sale, basket);
-        pay(*sale);
-        const QStringList how = bringBack(sale->number());
+        QStringList sales;
+        for (const Basket& each : {basket, fillBasket()}) {
+            const auto sale = open();
+            sale->enterCard("30001", {}, asker);
+            scan(*sale, each);
+            pay(*sale);
+            sales << sale->number();
+        }
+        const QStringList how = bringBack(sales);
         EXPECT_EQ(books(), before) << how.join(" + ").toStdString();
     });
 }
@@ -424,7 +435,7 @@ TEST_P(Baskets, APrescriptionTakesItsDosesAndBringsThemBack) {
             EXPECT_EQ(snapped(taken[drug]), snapped(grams * doses)) << drug.toStdString();
         stock.removeIf([](const auto& batch) { return batch.value() == 0; });
         EXPECT_EQ(shelves(), stock);
-        const QStringList how = bringBack(sale->number());
+        const QStringList how = bringBack({sale->number()});
         EXPECT_EQ(books(), before) << how.join(" + ").toStdString();
     });
 }

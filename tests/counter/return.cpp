@@ -6,6 +6,7 @@
 #include "tests/support/documents/windowtest.h"
 #include "tests/support/pickers.h"
 #include "tests/support/refusal.h"
+#include "tests/support/rows.h"
 #include "tests/support/standins.h"
 
 #include <QDialogButtonBox>
@@ -62,11 +63,26 @@ struct CounterReturn : DocumentWindowTest {
                          {sale.number(), insured});
         return sale.number();
     }
+    void payWith(PaidBy::Kind kind, const QString& sale, double amount) { // and the rest in cash
+        run->execute("update XSD_JS set JSJE = JSJE - ? where ID = ?", {amount, sale});
+        run->execute("insert into XSD_JS (ID, XH, BM, MC, LX, JSJE) select ?, 2, BM, MC, LX, ? from BM_JSFS "
+                     "where LX = ?",
+                     {sale, amount, int(kind)});
+    }
     void copy(const QString& sale) {
         goods.emplace();
         goods->options.atCounter = true;
         goods->startNew();
         goods->copySale(sale);
+    }
+    bool acceptProposal() {
+        return ::takeBack(*goods, asker, [&](InsuranceRefund&) {
+            const double paid = goods->settlement.sum("JSJE");
+            for (const char* field : {"XJS", "EJS"})
+                goods->head().set(field, paid);
+            goods->head().set("WJS", goods->head().number("YJS") - paid);
+            return true;
+        });
     }
     // Pays the customer what the insurance leaves; answers the refusal.
     QString takeBack(PaidBy::Kind kind, double amount) {
@@ -138,10 +154,7 @@ TEST_P(CounterReturn, AShiftsRefundIsNotPaidTwice) {
 // What wasn't paid in money isn't paid out in money.
 TEST_P(CounterReturn, MoneyComesBackTheWayItWasPaid) {
     const QString sale = sell();
-    run->execute("update XSD_JS set JSJE = 18 where ID = ?", {sale});
-    run->execute(
-        "insert into XSD_JS (ID, XH, BM, MC, LX, JSJE) select ?, 2, BM, MC, LX, 6 from BM_JSFS where LX = 2",
-        {sale});
+    payWith(PaidBy::StoredValue, sale, 6);
     copy(sale);
     EXPECT_TRUE(takeBack(PaidBy::Cash, 24).contains("不能退成现金"));
     QString proposed;
@@ -156,26 +169,46 @@ TEST_P(CounterReturn, MoneyComesBackTheWayItWasPaid) {
     EXPECT_EQ(proposed, "0 18 2 6 0 9 2 3 ");
 }
 
+TEST_P(CounterReturn, WhatComesBackWithOtherSalesIsPaidBackAsItWasPaid) {
+    const QString byCard = sell(), inCash = sell();
+    payWith(PaidBy::StoredValue, byCard, 12);
+    copy(byCard);
+    type(*goods, goods->lines.at(0), "XS", "1");
+    goods->copySale(inCash);
+    ASSERT_TRUE(acceptProposal());
+    copy(byCard);
+    ASSERT_TRUE(acceptProposal());
+    const auto paidBack = [&](PaidBy::Kind kind) {
+        return run->value("select sum(JSJE) from XTD_JS where LX = ?", {int(kind)}).toDouble();
+    };
+    EXPECT_EQ(paidBack(PaidBy::StoredValue), 12);
+    EXPECT_EQ(paidBack(PaidBy::Cash), 36);
+}
+
+TEST_P(CounterReturn, WhatAReceiptWroteDownWasNotPaid) {
+    const QString sale = sell(); // 6 of 24 by card, 17 later, and 1 was let off
+    payWith(PaidBy::StoredValue, sale, 6);
+    run->execute("delete from XSD_JS where LX = 0");
+    run->execute("update XSD_ZB set XJS = 6");
+    run->execute("insert into SKD_ZB (ID, SH, ZJE, TJE) values ('S1', 'T', 17, 1)");
+    run->execute("insert into SKD_MX (ID, XH, DJLX, DJID, XJS) values ('S1', 1, 'XSD', ?, 18)", {sale});
+    copy(sale);
+    ASSERT_TRUE(acceptProposal());
+    EXPECT_EQ(linesOf(*FormDM->MainConnection, "select LX, JSJE from XTD_JS order by LX"), "0 17\n2 6");
+}
+
 TEST_P(CounterReturn, AVoucherServesAgainOnceItsSaleHasComeBack) {
     const QString sale = sell(); // two boxes for 24
     run->execute("insert into DJQ_ZB (PH, MZ) values ('V', 5)");
     run->execute("insert into DJQ_MX (PH, HM, ZT, ID) values ('V', 'V1', 1, ?), ('V', 'V2', 1, ?)",
                  {sale, sale});
-    run->execute("update XSD_JS set JSJE = 14.01 where ID = ?", {sale}); // which has no half
-    run->execute("insert into XSD_JS (ID, XH, BM, MC, LX, JSJE, PH) select ?, 2, BM, MC, LX, 9.99, 'V1,V2' "
-                 "from BM_JSFS where LX = 4",
-                 {sale});
-    const auto accept = [this](InsuranceRefund&) {
-        for (const char* paid : {"XJS", "EJS"})
-            goods->head().set(paid, goods->settlement.sum("JSJE"));
-        goods->head().set("WJS", 0);
-        return true;
-    };
+    payWith(PaidBy::Voucher, sale, 9.99); // which has no half
+    run->execute("update XSD_JS set PH = 'V1,V2' where LX = 4");
     const auto unused = [&] { return run->value("select count(*) from DJQ_MX where ZT = 0").toInt(); };
     for (const int expected : {1, 2}) {
         copy(sale);
         ASSERT_TRUE(goods->enter(goods->lines.at(0), "XS", "1", asker));
-        ASSERT_TRUE(::takeBack(*goods, asker, accept));
+        ASSERT_TRUE(acceptProposal());
         EXPECT_EQ(unused(), expected);
     }
     ASSERT_EQ(unaudit(*goods), "");
@@ -196,6 +229,11 @@ TEST_P(CounterReturn, WhatTheInsuranceSettledComesBackAlone) {
     EXPECT_EQ(proposed, 7.2) << "what she paid herself";
     type(*goods, goods->lines.at(0), "XS", "1");
     EXPECT_TRUE(takeBack(PaidBy::Cash, 0).contains("只能整笔退回"));
+    const QString partlyPaid = sell(10);
+    run->execute("update XSD_ZB set XJS = 14, EJS = 14, WJS = 10 where ID = ?", {partlyPaid});
+    copy(partlyPaid);
+    type(*goods, goods->lines.at(0), "XS", "1");
+    EXPECT_TRUE(takeBack(PaidBy::Cash, 0).contains("只能整笔退回")) << "he paid 2 of it";
 
     SalesReturn inOffice;
     inOffice.startNew();
