@@ -532,8 +532,18 @@ bool DocumentForm::lacksRight(const QString& action) {
     return !attempt(this, {}, [&] { document_->requireRight(action); });
 }
 
+// Lines that can only be read may have been sorted by a click on a title. They are stored in their own order.
+static void sortAsStored(Document& document, const DataGrid* grid) {
+    if (!grid || !grid->isReadOnly() || !document.kind.lines)
+        return;
+    const QStringList fields = document.kind.lines->order.split(", ");
+    for (auto field = fields.rbegin(); field != fields.rend(); ++field)
+        document.lines.sort(*field);
+}
+
 void DocumentForm::save() {
     const bool staysOpen = document_->isAudited() && !document_->kind.openWhenAudited.isEmpty();
+    sortAsStored(*document_, grid_);
     if ((isDraft() || staysOpen) && performSave("保存失败！", [&] { document_->save(SaveMode::Button); }))
         MsgBox(this, isDraft() && needsReview() ? "保存成功！该单须在[审批中心]中审核。" : "保存成功！",
                "提示：", QMessageBox::Information);
@@ -552,6 +562,7 @@ void DocumentForm::post(Posting posting) {
     const QString right = posting == Posting::Audit ? "OK" : "Not OK";
     if (!finishEntry(this))
         return;
+    sortAsStored(*document_, grid_);
     if (posting == Posting::Audit && layout_.savesBeforeRight && !document_->rightRefusal(right).isEmpty() &&
         !performSave("保存失败！", [&] { document_->save(SaveMode::BeforeAudit); }))
         return;

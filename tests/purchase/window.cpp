@@ -90,6 +90,27 @@ TEST_P(ReceiptWindow, ADeliveryIsTakenInWithTheKeyboardAlone) {
     EXPECT_EQ(lastSaid(), "数据还没有保存，您确信要退出吗？") << "for what was still being typed";
 }
 
+TEST_P(ReceiptWindow, SortedLinesArePostedLikeOthers) {
+    if (!windowEntry("CG_DHD"))
+        registerPurchaseWindows();
+    auto* window = dynamic_cast<DocumentForm*>(windowEntry("CG_DHD")->create(nullptr));
+    show(window);
+    auto& order = dynamic_cast<GoodsDocument&>(window->document());
+    order.startNew();
+    order.enter("DWBM", "10002", asker);
+    for (const char* code : {"6904", "6903"})
+        order.enterScan(code, asker);
+    ASSERT_EQ(audit(order), "");
+    window->showDocument(order.number());
+    const auto* grid = window->findChild<DataGrid*>();
+    const QString first = grid->cellText(0, "YPBM");
+    for (int click = 0; click < 2 && grid->cellText(0, "YPBM") == first; ++click)
+        QTest::mouseClick(grid->viewport(), Qt::LeftButton, {}, grid->titleRect("YPBM").center());
+    ASSERT_NE(grid->cellText(0, "YPBM"), first);
+    window->pressUnaudit();
+    EXPECT_EQ(lastSaid(), "取消审核成功！");
+}
+
 // As finder and ledgers open documents and have them audited.
 TEST_P(ReceiptWindow, ADocumentIsAuditedForOthersOnlyWhenItIsTheOneShown) {
     struct Host : WindowHost {
