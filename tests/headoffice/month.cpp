@@ -18,12 +18,13 @@ std::string figuresOf(Database& database) {
         "select ID, YS from DBD_ZB where SH = 'T' order by 1"};
     for (const QString kind : {"DHD", "XDD", "RKD", "THD", "XSD", "XTD", "SKD", "FKD", "SRD", "ZCD"})
         queries << QString("select '%1' as MC, ID, EJS, WJS from %1_ZB where SH = 'T' order by ID").arg(kind);
-    for (const auto& [kind, fields] :
-         {std::pair("DHD", "YDSL, WDSL"), {"XDD", "YFSL, WFSL"}, {"FSD", "ETX, WTX"}})
-        queries << QString("select '%1' as MC, ID, XH, %2 from %1_MX where ID in (select ID from %1_ZB where "
-                           "SH = 'T') "
-                           "order by ID, XH")
-                       .arg(kind, fields);
+    // Which of two lines of one drug was delivered depends on what came first.
+    for (const auto& [kind, sums] : {std::pair("DHD", "YPBM, sum(YDSL) as YDSL, sum(WDSL) as WDSL"),
+                                     {"XDD", "YPBM, sum(YFSL) as YFSL, sum(WFSL) as WFSL"},
+                                     {"FSD", "KMBM, sum(ETX) as ETX, sum(WTX) as WTX"}})
+        queries << QString("select '%1' as MC, ID, %2 from %1_MX where ID in (select ID from %1_ZB where "
+                           "SH = 'T') group by ID, %3 order by ID, %3")
+                       .arg(kind, sums, QString(sums).section(',', 0, 0));
     QStringList figures;
     for (const QString& sql : queries)
         figures << linesOf(database, sql);
@@ -88,19 +89,31 @@ TEST_P(StoresMonth, ArrivesWithTheSameFiguresHoweverItIsSent) {
     EXPECT_EQ(figuresOf(*oneUpload.database), atFirst);
 }
 
-// Unaudits and deletes what the answer names, and first what has been made from it.
+// Unaudits and deletes a document, and before it what settles it or was made from it.
+void takeOut(HeadOffice& office, const QString& kind, const QString& number) {
+    QStringList later = {"select DJLX, DJID from GG_DJLY where SH = 'T' and LYLX = ? and LYID = ?"};
+    for (const char* settling : {"SKD", "FKD", "HXD"})
+        later << QString("select '%1', ID from %1_MX where DJLX = ? and DJID = ? and XJS <> 0").arg(settling);
+    QVariantList values;
+    for (int i = 0; i < later.size(); ++i)
+        values << kind << number;
+    const Dataset found = office.database->select(later.join(" union "), values);
+    for (int i = 0; i < found.count(); ++i)
+        takeOut(office, found.at(i).text("DJLX"), found.at(i).text("DJID"));
+    if (receivedKind(kind + "_ZB"))
+        office.unaudit(kind + "_ZB", number, true);
+    else
+        for (const char* part : {"_ZB", "_MX"})
+            office.database->execute("delete from " + kind + part + " where ID = ?", {number});
+}
+
 void followAdvice(HeadOffice& office, const QList<ExchangeTable>& tables, const QString& advice) {
-    static const QRegularExpression named(
-        "(?:^|\n|已被)([^\\[(\n]+)[\\[(]([^\\])]+)[\\])](?:没有接收|在门店|引用)");
+    static const QRegularExpression named("(?:^|\n)([^\\[\n]+)\\[([^\\]]+)\\](?:没有接收|在门店)");
     for (auto all = named.globalMatch(advice); all.hasNext();) {
         const QRegularExpressionMatch match = all.next();
         for (const ExchangeTable& table : tables)
-            if (table.title == match.captured(1) && receivedKind(table.name))
-                if (const QString refusal = office.unaudit(table.name, match.captured(2), true);
-                    refusal.contains("引用")) {
-                    followAdvice(office, tables, refusal);
-                    office.unaudit(table.name, match.captured(2), true);
-                }
+            if (table.title == match.captured(1))
+                takeOut(office, table.name.chopped(3), match.captured(2));
     }
 }
 

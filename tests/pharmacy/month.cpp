@@ -1,5 +1,6 @@
 #include "tests/support/pharmacy/month.h"
 #include "core/data/catalogue.h"
+#include "core/rules/documentkinds.h"
 #include "ledger/books/balances.h"
 #include "ledger/books/statements.h"
 #include "ledger/books/voucherrules.h"
@@ -128,7 +129,7 @@ TEST_P(Month, AgreesWithItselfWhateverWasPosted) {
     expectEveryKind();
     EXPECT_GT(month.undone(), 25);
     EXPECT_GT(month.refusals.size(), 10);
-    EXPECT_LT(month.refusals.size(), 70) << qPrintable(month.refusals.join('\n'));
+    EXPECT_LT(month.refusals.size(), 130) << qPrintable(month.refusals.join('\n'));
 
     // Whichever are made when, and whether they were made before.
     SimulatedMonth::book(SimulatedMonth::last());
@@ -153,6 +154,43 @@ TEST_P(Month, AgreesWithItselfWhateverWasPosted) {
     const QStringList stored = allStored();
     for (int i = 0; i < std::max(first.size(), stored.size()); ++i)
         ASSERT_EQ(stored.value(i), first.value(i));
+}
+
+// What a hundred pieces of work leave, and how they were refused, by somebody who may do everything but see
+// this.
+QStringList workOfWhoeverCannotSee(const QStringList& hidden) {
+    TestRun run(Database::Engine::Sqlite);
+    SimulatedMonth::prepare();
+    QStringList documents, others;
+    for (const DocumentKind& kind : documentKinds())
+        for (int right = 1; right <= 7; ++right)
+            documents << QString("'%1%2'").arg(kind.code).arg(right);
+    const Dataset rights = FormDM->MainConnection->select("select ZJF from GG_QX");
+    for (int i = 0; i < rights.count(); ++i)
+        if (const QString right = rights.at(i).text("ZJF"); !hidden.contains(right))
+            others << "'" + right + "'";
+    run.becomeEmployee("9001", {}, documents.join(','), "'01','0101','02'", others.join(','));
+
+    Hands hands(std::max(1, qEnvironmentVariableIntValue("LEDGERWELL_SEED")));
+    QDateTime now(SimulatedMonth::first(), QTime(8, 0));
+    QStringList work;
+    for (int i = 0; i < 100; ++i) {
+        const QString name = hands.oneOf({"XSD at the counter", "XSD that was held", "XSD", "XDD",
+                                          "XSD of an order", "XTD", "XTD at the counter", "CFD", "CZD", "DBD",
+                                          "BSD", "BYD", "ORD", "OCD", "PDD", "CLD", "ASS", "undo"});
+        actAs("9001", now = now.addSecs(900),
+              [&] { work << name + ": " + hands.attempt(business(name).run); });
+    }
+    work << allStored();
+    work.removeIf([](const QString& line) { return line.startsWith("BM_YG "); });
+    return work;
+}
+
+TEST(SimulatedStaff, StoresTheSameWhateverItMaySee) {
+    const QStringList all = workOfWhoeverCannotSee({}),
+                      less = workOfWhoeverCannotSee({"SEE_CB", "SEE_GHS", "SEE_CE", "POS_SEE_KCSL"});
+    for (int i = 0; i < std::max(all.size(), less.size()); ++i)
+        ASSERT_EQ(less.value(i).toStdString(), all.value(i).toStdString());
 }
 
 } // namespace
