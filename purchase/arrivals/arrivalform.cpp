@@ -124,6 +124,9 @@ void ArrivalForm::addFindings() {
                                 suggestion("YSJL", "验收结论：", verdicts),
                                 second}},
                               this);
+    findings_->changed = [this](const QString& field) {
+        arrival().cellChanged(arrival().lines.current(), field);
+    };
     findings_->buttonPressed = [this](const QString&) {
         if (const auto signer =
                 SignOff(this, arrival().stockDepartment(), "验收岗", arrival().head().text("JBRBM")))

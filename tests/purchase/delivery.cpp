@@ -420,6 +420,19 @@ TEST_P(Delivery, NobodyHasSignedForTheDrugThatComesOntoTheLine) {
     EXPECT_FALSE(acceptance.hasPhoto(line));
 }
 
+TEST_P(Delivery, TheSecondAcceptorSignsForWhatHeSaw) {
+    Arrival acceptance(acceptanceKind);
+    begin(acceptance);
+    const Row line = add(acceptance, "A1", "5");
+    for (const auto& [field, value] : {std::pair("SL", "50"), {"SCPH", "B2"}, {"YXQZ", "2031-01-31"}}) {
+        line.set("YSR2", "李四");
+        type(acceptance, line, "DJ", "3");
+        EXPECT_EQ(line.text("YSR2"), "李四");
+        type(acceptance, line, field, value);
+        EXPECT_EQ(line.text("YSR2"), "") << field;
+    }
+}
+
 TEST_P(Delivery, APhotoStaysWithItsLine) {
     Arrival acceptance(acceptanceKind);
     begin(acceptance);
