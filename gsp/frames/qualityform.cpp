@@ -224,6 +224,7 @@ void QualityForm::lockSteps() {
 
 void QualityForm::changed(const QString& field) {
     record_.changed(field);
+    lockSteps(); // some may be unsigned now
     if (QStringList{record_.kind.department, record_.kind.parent.link, "YPBM", "DWBM", "LX"}.contains(field))
         fillOffers();
 }

@@ -1,4 +1,5 @@
 #include "core/rules/context.h"
+#include "gsp/frames/signing.h"
 #include "gsp/registers/registers.h"
 
 namespace {
@@ -9,6 +10,13 @@ BoxGroup stepBoxes(const QString& title, int step) {
             {{FieldBox{.field = "YJ" + n, .span = 2}},
              {FieldBox{.field = "QZ" + n, .button = "btQZ" + n, .buttonText = "签字", .pickedOnly = true},
               FieldBox{.field = "RQ" + n, .readOnly = true}}}};
+}
+
+// Whoever signs does so for what he sees.
+void forgetSigners(const Row& report, const QString& field) {
+    for (int step = 1; step <= 3 && !field.startsWith("YJ"); ++step)
+        if (!isOpenToUser(report, step))
+            signStep(report, step, {});
 }
 
 } // namespace
@@ -27,6 +35,7 @@ const QualityRecordKind rejectionReport = {
     .drug = {{"YPMC", "TYMC", "YPGG", "JXMC", "SCCJ", "PZWH", "GJQY", "JLDW"}, "SL"},
     .steps = {{"验收人", "验收岗"}, {"业务部门负责人", "销售岗"}, {"质管部门负责人", "质管岗"}},
     .begin = [](const Row& report) { report.set("RQ1", FormDM->BusinessDate); },
+    .changed = forgetSigners,
 };
 
 const QualityListKind rejections = {

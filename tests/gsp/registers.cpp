@@ -1,4 +1,5 @@
 #include "gsp/registers/registers.h"
+#include "core/data/limits.h"
 #include "core/excel/excelreader.h"
 #include "core/rules/login.h"
 #include "core/rules/passwords.h"
@@ -11,6 +12,7 @@
 #include "core/ui/windows.h"
 #include "gsp/approvals/approvalwindows.h"
 #include "gsp/frames/qualityform.h"
+#include "gsp/frames/signing.h"
 #include "gsp/maintenance/maintenance.h"
 #include "gsp/registers/library.h"
 #include "gsp/windows.h"
@@ -415,6 +417,38 @@ TEST_P(Registers, ZeroDegreesAreATemperature) {
     sample.head().set("Temperature", 0);
     sample.head().set("Humid", 0);
     EXPECT_EQ(refusalOf([&] { sample.save(); }), "");
+}
+
+TEST_P(Registers, ARefusalThatChangesIsSignedAnew) {
+    QualityRecord report(rejectionReport);
+    report.create();
+    const Row head = report.head();
+    const auto signers = [&] { return head.text("QZ1") + "," + head.text("QZ2") + "," + head.text("QZ3"); };
+    signStep(head, 1, "李四");
+    signStep(head, 2, FormDM->UserName);
+    report.changed("YJ3");
+    EXPECT_EQ(signers(), "李四," + FormDM->UserName + ",");
+    report.changed("SL");
+    EXPECT_EQ(signers(), "," + FormDM->UserName + ",");
+}
+
+TEST_P(Registers, DaysFollowEachOther) {
+    const struct {
+        const char *table, *earlier, *later;
+    } pairs[] = {{"SHD_ZB", "QYSJ", "DHSJ"},
+                 {"GSP_YPBLFYBG", "BLFY_FSRQ", "YY_BGRQ"},
+                 {"GSP_KJYWJCJL", "JCRQ", "FCRQ"},
+                 {"GSP_BHGYPCLJL", "SCRQ", "YXQZ"},
+                 {"GSP_BHGYPCLJL", "GJRQ", "CLRQ"}};
+    for (const auto& [table, earlier, later] : pairs) {
+        Dataset records = Dataset::ofTable(table);
+        const Row record = records.append();
+        record.set(earlier, FormDM->BusinessDate);
+        const auto refusal = [&] { return limitRefusal(record, record.column(earlier)); };
+        EXPECT_EQ(refusal(), "") << table;
+        record.set(later, FormDM->BusinessDate.addDays(-1));
+        EXPECT_TRUE(refusal().contains("不能晚于")) << table;
+    }
 }
 
 TEST_P(Registers, OnlyTheSignerChangesWhatHeSigned) {
