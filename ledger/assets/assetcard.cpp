@@ -135,7 +135,7 @@ void AssetCard::enter(const QString& field, const QVariant& value) {
     card.current().set(field, value);
     if (field == "TypeCode")
         category_ = value.toString();
-    if (column.isNumber())
+    if (column.isNumber() || field == "DepMode")
         recalculate();
 }
 
@@ -149,7 +149,8 @@ void AssetCard::recalculate() {
     asset.set("RemainderValue", original - asset.number("AccDepValue"));
     const double spread = snapped(asset.number("RemainderValue") - salvage);
     const bool isSpread = life > 0 && spread > 0;
-    asset.set("PerValue", isSpread ? RoundMoney(spread / life) : QVariant());
+    const int decimals = asset.text("DepMode") == byWork ? perValueDecimals : 2;
+    asset.set("PerValue", isSpread ? RoundDecimals(decimals, spread / life) : QVariant());
     asset.set("PerRate", isSpread ? RoundMoney(asset.number("PerValue") / spread * 100) : QVariant());
     asset.set("NetRate", original != 0 ? RoundMoney(salvage / original * 100) : QVariant());
 }

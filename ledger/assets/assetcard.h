@@ -2,6 +2,7 @@
 #include "core/data/database.h"
 
 inline const QString notDepreciated = "不计提折旧", byPeriods = "平均年限法", byWork = "工作量法";
+constexpr int perValueDecimals = 4; // a kilometre or a page costs less than a cent
 
 // The card of one fixed asset while it is added, retired or changed.
 class AssetCard {

@@ -27,8 +27,8 @@ FieldBox list(const QString& field, const QString& caption, const QStringList& t
             .choices = choicesOf(texts),
             .freeText = freeText};
 }
-FieldBox computed(const QString& field, const QString& caption) {
-    return {.field = field, .caption = caption, .readOnly = true};
+FieldBox computed(const QString& field, const QString& caption, int decimals = -1) {
+    return {.field = field, .caption = caption, .decimals = decimals, .readOnly = true};
 }
 FieldBox account(const QString& prefix, const QString& caption, const QString& button) {
     return {.field = prefix + "SubCode",
@@ -68,7 +68,7 @@ QList<QList<FieldBox>> depreciationBoxes() {
         {{"OrgValue", "原值："}, {"NetValue", "预计净残值："}},
         {{"LastDepValue", "入账前已计提折旧："}, {"LastDepPerid", "入账前已提折旧期间数："}},
         {{"LifeSpan", "从入账日期起预计使用期间数："}, list("WorkUnit", "工作量计量单位：", {"公里"}, true)},
-        {computed("PerValue", "每期折旧额："), computed("PerRate", "每期折旧率：")},
+        {computed("PerValue", "每期折旧额：", perValueDecimals), computed("PerRate", "每期折旧率：")},
         {computed("AccDepValue", "累计折旧："), computed("NetRate", "净残值率：")},
         {computed("RemainderValue", "入账净值：")}};
 }

@@ -71,7 +71,8 @@ QList<GridColumn> assetColumns(const QString& table, const QString& fields) {
         const int values = column.name == "VoucherNumber" ? 180 : column.width >= 100 ? 140 : 90;
         columns << GridColumn{.field = column.name,
                               .caption = caption,
-                              .width = std::max(values, 20 + 14 * int(caption.section(u'|', -1).size()))};
+                              .width = std::max(values, 20 + 14 * int(caption.section(u'|', -1).size())),
+                              .decimals = column.name == "PerValue" ? perValueDecimals : -1};
     }
     return columns;
 }

@@ -143,8 +143,18 @@ TEST_P(Assets, AmountsThatWereRoundedUpEndWithTheValue) {
         month.saveWork(rows);
         month.audit();
     }
-    EXPECT_EQ(shown("select PerValue from FA_Info order by Code"), "66.67 0.67");
+    EXPECT_EQ(shown("select PerValue from FA_Info order by Code"), "66.67 0.6667");
     EXPECT_EQ(cards(), "3 200 0 1500 1000 0");
+}
+
+TEST_P(Assets, APageCostsLessThanACent) {
+    const Fields printer = {{"LastDepValue", 0}, {"LastDepPerid", 0},  {"NetValue", 60},
+                            {"OrgValue", 2160},  {"LifeSpan", 500000}, {"DepMode", byWork}};
+    add("A", printer);
+    april.generate();
+    Dataset rows = april.stored();
+    Depreciation::enterWork(rows.at(0), 20000);
+    EXPECT_EQ(rows.at(0).number("CurDepValue"), 84);
 }
 
 TEST_P(Assets, AnAssetThatMovesIsChargedToAnotherAccount) {
