@@ -71,6 +71,10 @@ bool CustomerDocument::showCustomer(const QString& code) {
     return !customer_.isEmpty();
 }
 
+QString CustomerDocument::typeFor(const RowView& customer, const QString& usual) {
+    return customer.integer("DWLX") < 3 ? usual : "零售";
+}
+
 void CustomerDocument::applyPriceLevel() {
     if (isMember()) {
         discount_ = customer().number("SYZK") == 0 ? 100 : customer().number("SYZK");

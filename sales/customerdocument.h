@@ -38,6 +38,8 @@ protected:
     virtual bool followsCustomer(const RowView&) const { return true; }
     virtual void allLinesChanged() { recalculateTotals(); }
 
+    // "批发" is for customers who are known as such.
+    static QString typeFor(const RowView& customer, const QString& usual);
     // Shows a customer whom another document names. False when he doesn't exist any more.
     bool showCustomer(const QString& code);
     void requireInScope(const RowView& drug) const; // of the customer's business

@@ -138,8 +138,8 @@ void SalesDocument::takePartner(const RowView& chosen) {
     } else {
         GoodsDocument::takePartner(chosen);
     }
-    if (isNew()) // buying wholesale is for customers who are known as such
-        head().set("LX", chosen.integer("DWLX") < 3 ? options.type : "零售");
+    if (isNew())
+        head().set("LX", typeFor(chosen, options.type));
     takePaymentTerm(chosen);
     takePriceLevel();
 }

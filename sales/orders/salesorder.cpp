@@ -96,6 +96,8 @@ bool SalesOrder::accepts(const RowView& customer, Asker&) {
 
 void SalesOrder::takePartner(const RowView& customer) {
     CustomerDocument::takePartner(customer);
+    if (isNew())
+        head().set("LX", typeFor(customer, type));
     showCustomer(customer.text("BM"));
     takePriceLevel();
 }

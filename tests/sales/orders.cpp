@@ -75,6 +75,17 @@ TEST_P(Orders, WhatIsOpenIsReserved) {
     EXPECT_EQ(audit(second), "销售订货单(" + order.number() + ")已不存在或未审核！");
 }
 
+TEST_P(Orders, OnlyTheTradeGoesOnBuyingWholesale) {
+    SalesOrder order;
+    order.type = "批发";
+    for (const auto& [customer, type] : {std::pair("40001", "零售"), {"20001", "批发"}}) {
+        order.startNew();
+        order.enterPartner(customer, false, asker);
+        EXPECT_EQ(order.head().text("LX"), type);
+        EXPECT_EQ(order.priceColumn(), QString(type) == "批发" ? "PFJ" : "LSJ");
+    }
+}
+
 TEST_P(Orders, WhatIsGivenUpIsOpenNoMore) {
     SalesOrder order;
     fill(order, {3, 4});
