@@ -348,16 +348,20 @@ void Document::tie(const Row& line, const QString& sourceKind, const RowView& or
 void Document::untie(const Row& line) {
     if (!line.has("LYID") || line.isEmpty("LYID"))
         return;
-    const QString sourceKind = line.text("LYLX");
-    const Dataset::Key lineKey{{"LYLX", sourceKind}, {"LYID", line.value("LYID")}};
+    Database& database = *FormDM->MainConnection;
+    Dataset alone = Dataset::ofTable(lines.table());
+    alone.append().copyFrom(line);
     for (const char* field : {"LYLX", "LYID", "LYXH"})
         line.set(field, QVariant());
-    if (lines.find(lineKey))
-        return;
-    if (const Row source = sources.find(lineKey))
+    for (int i = sources.count() - 1; i >= 0; --i) {
+        const Row source = sources.at(i);
+        if (!restOn(database, alone, source) || restOn(database, lines, source))
+            continue;
+        const QString sourceKind = source.text("LYLX");
         sources.remove(source);
-    markSources(head(), kind.code, sources);
-    sourceDropped(sourceKind);
+        markSources(head(), kind.code, sources);
+        sourceDropped(sourceKind);
+    }
 }
 
 QStringList Document::sourcesOf(const QString& sourceKind) const {

@@ -89,6 +89,19 @@ Row addSource(Dataset& sources, const QString& kind, const QString& number, cons
     return row;
 }
 
+bool restOn(Database& database, const Dataset& lines, const RowView& source) {
+    if (lines.find({{"LYLX", source.value("LYLX")}, {"LYID", source.value("LYID")}}))
+        return true;
+    if (source.text("LYLX") != "CFD" || !lines.find({{"LYLX", "XDD"}}))
+        return false;
+    const Dataset drugs =
+        database.select("select distinct YPBM from CFD_MX where ID = ?", {source.value("LYID")}, "CFD_MX");
+    for (int i = 0; i < drugs.count(); ++i)
+        if (lines.find({{"LYLX", "XDD"}, {"YPBM", drugs.at(i).value("YPBM")}}))
+            return true;
+    return false;
+}
+
 void markSources(const Row& header, const QString& kind, const Dataset& sources) {
     for (const Mark& mark : marks)
         if (mark.kind == kind) {

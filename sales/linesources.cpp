@@ -43,8 +43,10 @@ void Sale::copyLines(const QString& code, const QString& number, Asker& asker) {
     const char* quantity = isOrder ? "WFSL" : "SL";
     const auto fill = [&](const Row& line, const RowView& original) {
         leaveOutOfPromotions(line);
-        if (isOrder)
+        if (isOrder) {
             tie(line, code, original);
+            replacePrescribed(line);
+        }
         const double wanted = original.number(quantity), count = wanted / doses();
         if (!isOrder && !mayChange(line.column("DJ"))) { // what others agreed on is for them
             priceLine(line);
@@ -60,6 +62,14 @@ void Sale::copyLines(const QString& code, const QString& number, Asker& asker) {
     };
     copyEachLine(code, number, asker, fill, quantity);
     enforceLimits();
+}
+
+// What was ordered is delivered once, however the prescription for it got here first.
+void Sale::replacePrescribed(const RowView& ordered) {
+    for (int i = lines.count() - 1; i >= 0; --i)
+        if (const Row line = lines.at(i);
+            line.text("LYLX") == "CFD" && line.text("YPBM") == ordered.text("YPBM"))
+            GoodsDocument::removeLine(line);
 }
 
 // What was delivered once can be corrected, also when the rest has been given up.

@@ -114,6 +114,7 @@ private:
     bool isPaidElsewhere() const;
 
     void takeCustomerOf(const QString& order, Asker& asker);
+    void replacePrescribed(const RowView& ordered);
     void requireOpenOrders() const;
     void discountOrdered();
     bool acceptArrears(Asker& asker) const;

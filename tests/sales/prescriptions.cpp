@@ -5,6 +5,7 @@
 #include "core/ui/messages.h"
 #include "masterdata/lookup/pictures.h"
 #include "masterdata/pickers/capture.h"
+#include "sales/orders/salesorder.h"
 #include "sales/prescriptions/heading.h"
 #include "sales/prescriptions/listforms.h"
 #include "sales/prescriptions/optionsform.h"
@@ -319,6 +320,34 @@ TEST_P(Prescriptions, ReplaceTheLinesOfASaleAtTheirMarkup) {
     EXPECT_EQ(stored(sale.number(), "NR", "XSD_ZB"),
               "阿莫西林胶囊 1盒 B1 " + expiry + ";棉签 1盒  " + expiry);
     EXPECT_EQ(stored(sale.head().text("ID_CFD"), "YY") + stored(number, "YY"), "TF");
+}
+
+TEST_P(Prescriptions, CoverWhatTheirPatientHasOrdered) {
+    FormDM->PrescriptionRequired = true;
+    SalesOrder order;
+    order.startNew();
+    order.enterPartner("30001", false, asker);
+    order.enterScan("6901", asker);
+    order.enterScan("+2", asker);
+    ASSERT_EQ(audit(order), "");
+
+    Sale sale;
+    sale.startNew();
+    sale.enterPartner("30001", false, asker);
+    const QString number = passed({{"A1", 2}, {"A2", 1}});
+    const auto take = [&] {
+        sale.takePrescription(number, asker);
+        sale.copyLines("XDD", order.number(), asker);
+        EXPECT_EQ(linesOf(sale), "A2 C1 1 9 A1 B1 2 12");
+        sale.removeLine(sale.lines.at(0));
+        EXPECT_EQ(sale.head().text("ID_CFD"), number);
+    };
+    take();
+    sale.removeLine(sale.lines.at(0));
+    EXPECT_EQ(sale.head().text("ID_CFD"), "") << "nothing that it prescribes is left";
+    take();
+    ASSERT_EQ(audit(sale), "");
+    EXPECT_EQ(stored(order.number(), "YFSL", "XDD_MX") + stored(number, "YY"), "2T");
 }
 
 TEST_P(Prescriptions, CostWhatHoldsWhenTheyComeToAWaitingTill) {
