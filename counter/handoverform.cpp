@@ -3,6 +3,7 @@
 #include "core/print/printing.h"
 #include "core/rules/context.h"
 #include "core/rules/login.h"
+#include "core/rules/names.h"
 #include "core/rules/periods.h"
 #include "core/rules/rights.h"
 #include "core/ui/busy.h"
@@ -66,7 +67,7 @@ Report reportOf(const Shift& shift) {
 // The shift began when somebody handed over to him, or when he did so last, unless he had sold before.
 QString sinceWhen() {
     Database& database = *FormDM->MainConnection;
-    const Condition taken = takenByUser();
+    const Condition taken = takenBy(FormDM->UserCode);
     const QVariant first =
         database.value("select min(Z.RQ) from XSD_ZB Z where Z.ID_JBD = '' and " + taken.sql, taken.values);
     QVariant start = database.value("select max(SJ) from JBD_ZB where GBR = ? or JBR = ?",

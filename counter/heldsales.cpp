@@ -1,6 +1,7 @@
 #include "counter/heldsales.h"
 
 #include "core/rules/context.h"
+#include "core/rules/names.h"
 #include "core/rules/periods.h"
 #include "core/rules/rights.h"
 #include "core/rules/rounding.h"
@@ -13,7 +14,7 @@
 Dataset heldSales(const HeldSalesFilter& filter) {
     Condition wanted{"SH = 'F'", {}};
     if (filter.ofUser)
-        wanted += {"ZDR = ?", {FormDM->UserName}};
+        wanted += isNameOf("ZDR", FormDM->UserCode);
     if (filter.department.isEmpty())
         wanted.sql += DeptRightCondition("BMBM", "and");
     else
@@ -28,7 +29,8 @@ Dataset heldSales(const HeldSalesFilter& filter) {
 QString unfinishedPayments() {
     const QDate today = FormDM->BusinessDate;
     Condition wanted = periodCondition("Z.RQ", {today.addMonths(-1), today});
-    wanted += {"Z.SH = 'F' and Z.ZDR = ? and " + someMoneyCame, {FormDM->UserName}};
+    wanted += isNameOf("Z.ZDR", FormDM->UserCode);
+    wanted += {"Z.SH = 'F' and " + someMoneyCame, {}};
     const Dataset found = FormDM->MainConnection->select(
         "select count(*) as SL, sum(coalesce(Z.XJS, 0) + coalesce(Z.QQJE, 0)) as JE from XSD_ZB Z where " +
             wanted.sql,

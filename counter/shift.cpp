@@ -4,6 +4,7 @@
 #include "core/data/limits.h"
 #include "core/rules/context.h"
 #include "core/rules/login.h"
+#include "core/rules/names.h"
 #include "core/rules/numbering.h"
 #include "core/rules/periods.h"
 #include "masterdata/lookup/lists.h"
@@ -23,7 +24,7 @@ const QList<Kind> kinds = {
 };
 
 Condition notHandedOver() {
-    Condition where = takenByUser();
+    Condition where = takenBy(FormDM->UserCode);
     where += {"Z.ID_JBD = ''", {}};
     return where;
 }
@@ -96,16 +97,14 @@ void checkUnchanged(const ShiftFigures& now, const ShiftFigures& shown) {
 
 } // namespace
 
-Condition takenByUser() {
-    return {"(Z.SKR = ? or (Z.SKR = '' and Z.SHR = ?)) and Z.SH = 'T'", {FormDM->UserName, FormDM->UserName}};
-}
-
 QString beingCorrected() {
     QStringList numbers;
+    const Condition own = isNameOf("SKR", FormDM->UserCode);
     for (const Kind& kind : kinds) {
-        const Dataset found = FormDM->MainConnection->select(
-            "select ID from " + kind.header + " where SKR = ? and SH = 'F' and ID_JBD = '' order by ID",
-            {FormDM->UserName}, kind.header);
+        const Dataset found =
+            FormDM->MainConnection->select("select ID from " + kind.header + " where " + own.sql +
+                                               " and SH = 'F' and ID_JBD = '' order by ID",
+                                           own.values, kind.header);
         for (int i = 0; i < found.count(); ++i)
             numbers << kind.name + found.at(i).text("ID");
     }
@@ -235,10 +234,11 @@ int deleteHeldSales() {
     FormDM->MainConnection->write([&](Transaction& transaction) {
         Database& database = transaction.database();
         // Whoever saves a payment locks the sale first: from here on none comes in.
-        const Dataset held = database.select(
-            "select ID from XSD_ZB where ZDR = ? and SH = 'F' and SHR = '' and ID_JBD = '' order by ID" +
-                database.forUpdate(),
-            {FormDM->UserName}, "XSD_ZB");
+        const Condition own = isNameOf("ZDR", FormDM->UserCode);
+        const Dataset held = database.select("select ID from XSD_ZB where " + own.sql +
+                                                 " and SH = 'F' and SHR = '' and ID_JBD = '' order by ID" +
+                                                 database.forUpdate(),
+                                             own.values, "XSD_ZB");
         kept = 0;
         for (int i = 0; i < held.count(); ++i) {
             const QString number = held.at(i).text("ID");

@@ -1,8 +1,6 @@
 #pragma once
 #include "core/data/dataset.h"
 
-struct Condition;
-
 // Sums over the documents of a shift.
 struct ShiftFigures {
     Dataset documents;  // a row for each kind of them
@@ -10,8 +8,6 @@ struct ShiftFigures {
     double initialCash = 0;
 };
 
-// The documents ("Z") whose money this operator took or paid out, also when somebody else has corrected them.
-Condition takenByUser();
 // Those that somebody has taken back to correct them, or "". Their money lies in the drawer, but no shift
 // counts it.
 QString beingCorrected();

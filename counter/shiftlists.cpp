@@ -1,6 +1,7 @@
 #include "counter/shiftlists.h"
 
 #include "core/rules/context.h"
+#include "core/rules/names.h"
 #include "core/rules/rights.h"
 #include "core/ui/commandbar.h"
 #include "core/ui/gridlayout.h"
@@ -36,7 +37,7 @@ ReportFilter shiftFilter() {
 }
 
 Condition ofShift(const ReportRequest& asked) {
-    Condition where = takenByUser();
+    Condition where = takenBy(FormDM->UserCode);
     if (asked.value("Shift") == today) {
         const QDate day = FormDM->MainConnection->now().date();
         where += periodCondition("Z.RQ", {day, day});

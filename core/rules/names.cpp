@@ -19,6 +19,13 @@ Condition isNameOf(const QString& column, const QString& employee) {
     return {column + " in " + marksFor(names.size()), QVariantList(names.begin(), names.end())};
 }
 
+// What he posts while somebody renames him bears his former name.
+Condition takenBy(const QString& employee) {
+    const Condition taken = isNameOf("Z.SKR", employee), posted = isNameOf("Z.SHR", employee);
+    return {"(" + taken.sql + " or (Z.SKR = '' and " + posted.sql + ")) and Z.SH = 'T'",
+            taken.values + posted.values};
+}
+
 static QString keyOf(const QString& name, const QString& code) {
     return (code + '\t' + name).toLower();
 }

@@ -3,6 +3,7 @@
 #include "core/rules/context.h"
 #include "core/rules/lines.h"
 #include "core/rules/login.h"
+#include "core/rules/names.h"
 #include "core/rules/rights.h"
 #include "masterdata/lookup/lists.h"
 #include "masterdata/lookup/prices.h"
@@ -362,13 +363,12 @@ void StaffRecord::checkRemoval() const {
     if (head().text("BM") == FormDM->UserCode)
         throw Failure("不能删除或停用自己！");
     // Nobody else could hand over the money that he has taken.
-    const QVariant name = head().stored("MC");
-    for (const char* kind : {"XSD", "XTD", "CZD"})
-        if (exists(QString("select 1 from %1_ZB Z join %1_JS J on J.ID = Z.ID where Z.SH = 'T' and "
-                           "Z.ID_JBD = '' and (Z.SKR = ? or (Z.SKR = '' and Z.SHR = ?)) limit 1")
-                       .arg(kind),
-                   {name, name}))
-            throw Failure("[" + name.toString() + "]还有没有交班的单据，请先交班！");
+    const Condition his = takenBy(head().text("BM"));
+    for (const QString kind : {"XSD", "XTD", "CZD"})
+        if (exists("select 1 from " + kind + "_ZB Z join " + kind +
+                       "_JS J on J.ID = Z.ID where Z.ID_JBD = '' and " + his.sql + " limit 1",
+                   his.values))
+            throw Failure("[" + head().stored("MC").toString() + "]还有没有交班的单据，请先交班！");
 }
 
 void StaffRecord::store(Transaction& transaction) {

@@ -27,7 +27,9 @@ void setOptions() {
 }
 
 // So many swabs for 2.00 each, paid like this and in cash for the rest.
-QString sell(int quantity, PaidBy::Kind kind = PaidBy::Cash, double amount = 0) {
+QString sell(
+    int quantity, PaidBy::Kind kind = PaidBy::Cash, double amount = 0,
+    const std::function<void()>& meanwhile = [] {}) {
     ScriptedAsker asker;
     Sale sale;
     sale.options.atCounter = true;
@@ -37,6 +39,7 @@ QString sell(int quantity, PaidBy::Kind kind = PaidBy::Cash, double amount = 0) 
     sale.enterScan("6903", asker);
     sale.enterScan("+" + QString::number(quantity), asker);
     EXPECT_TRUE(checkOut(sale, asker, [&] {
+        meanwhile();
         SalePayment payment(sale);
         for (const auto& [method, part] :
              {std::pair(kind, amount), std::pair(PaidBy::Cash, payment.due() - amount)}) {
@@ -93,17 +96,24 @@ INSTANTIATE_ON_BOTH(Shifts);
 
 // As if it were done at another workstation.
 TEST_P(Shifts, WhoIsRenamedMeanwhileStillHandsOverWhatHeTook) {
-    const QString sold = sell(10);
-    const auto rename = [&](const QString& name) {
-        run->execute("update BM_YG set MC = ? where BM = ?", {name, FormDM->UserCode});
-        run->execute("update XSD_ZB set SHR = ?, SKR = ?", {name, name});
+    const auto rename = [](const QString& name) {
+        Dataset staff;
+        staff.open(*FormDM->MainConnection, "BM_YG", "BM = ?", {FormDM->UserCode});
+        staff.at(0).set("MC", name);
+        FormDM->MainConnection->write([&](Transaction& transaction) { staff.apply(transaction); });
     };
-    rename("黄莉");
+    Sale held;
+    held.startNew();
+    held.enterScan("6903", asker);
+    const QString sold = sell(10), paid = sell(5, PaidBy::Cash, 0, [&] { rename("黄莉"); });
+    held.store();
     Shift shift;
-    EXPECT_EQ(shift.head().number("YYJE"), 20);
+    EXPECT_EQ(shift.head().number("YYJE"), 30);
+    EXPECT_TRUE(heldSales({.ofUser = true}).find({{"ID", held.number()}}));
     rename("黄立");
     shift.handOver("0002");
-    EXPECT_EQ(handoverOf("XSD_ZB", sold), shift.head().text("ID"));
+    for (const QString& number : {sold, paid})
+        EXPECT_EQ(handoverOf("XSD_ZB", number), shift.head().text("ID"));
     EXPECT_EQ(run->value("select JBR from JBD_ZB").toString(), "黄立");
 }
 
@@ -155,14 +165,14 @@ TEST_P(Shifts, TheFiguresAreThoseOfTheDocuments) {
 // The money lies in the drawer of whoever took it.
 TEST_P(Shifts, ACorrectionLeavesTheCashWhereItIs) {
     const QString number = sell(10);
-    const QString cashier = FormDM->UserName;
-    FormDM->UserName = "李梅";
+    const QString cashier = FormDM->UserCode;
+    run->becomeEmployee("0003", {}, "'XSD1','XSD2','XSD6','XSD7'", "'01'", "'SEE_ALL_DJ'");
     Sale sale;
     sale.open(number);
     ASSERT_EQ(unaudit(sale), "");
     ASSERT_EQ(audit(sale), "");
     EXPECT_EQ(Shift().head().number("YYJE"), 0);
-    FormDM->UserName = cashier;
+    becomeUser(cashier);
     EXPECT_EQ(Shift().head().number("YYJE"), 20);
 }
 
