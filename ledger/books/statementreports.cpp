@@ -168,8 +168,10 @@ ReportDefinition balanceSheetReport() {
         .commands = {defining("TFormZW_ZCFZB_DY", "GG_ZCFZB", "资产负债表定义",
                               definedHalf("1", "资产类") + definedHalf("2", "负债及所有者权益类"))},
         .header =
-            [](const ReportRequest& asked) {
-                return pageHeader("截止日期：" + asked.period.to.toString(Qt::ISODate));
+            [gaps](const ReportRequest& asked) {
+                const QString open =
+                    gaps->profit == 0 ? QString() : "　　未结转损益：" + FormatNumber(2, gaps->profit);
+                return pageHeader("截止日期：" + asked.period.to.toString(Qt::ISODate) + open);
             },
         .footer = "",
         .landscape = true,

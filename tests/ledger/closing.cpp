@@ -2,6 +2,7 @@
 #include "ledger/assets/depreciation.h"
 #include "ledger/books/balances.h"
 #include "ledger/books/carryforward.h"
+#include "ledger/books/statementreports.h"
 #include "ledger/books/statements.h"
 #include "ledger/books/voucher.h"
 #include "ledger/books/vouchergenerator.h"
@@ -164,6 +165,17 @@ TEST_P(MonthEnd, WhatHasNoPlaceIsNamed) {
     carryForward(december, "转", "结转");
     balanceSheet(december.to, &gaps);
     EXPECT_EQ(gaps.profit, 0);
+}
+
+TEST_P(MonthEnd, ThePaperSaysWhatItsSidesDifferBy) {
+    bookDecember();
+    const ReportDefinition sheet = balanceSheetReport();
+    const ReportRequest asked{december};
+    sheet.rows(asked);
+    EXPECT_TRUE(sheet.header(asked).endsWith("未结转损益：320.00"));
+    carryForward(december, "转", "结转");
+    sheet.rows(asked);
+    EXPECT_TRUE(sheet.header(asked).endsWith("2025-12-31"));
 }
 
 TEST_P(MonthEnd, ALineOfTheSheetFollowsItsListOrItsFormula) {
