@@ -170,6 +170,7 @@ Report partOf(const Report& sale, const QString& category) {
     const double share = whole != 0 ? header.number("ZHJ") / whole : 0; // of what was written down
     header.set("TJE", RoundMoney(header.number("TJE") * share));
     header.set("YJS", header.number("ZHJ") - header.number("TJE"));
+    header.set("WJS", QVariant()); // of all categories together
     part.amount = header.number("YJS");
     return part;
 }

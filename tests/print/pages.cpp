@@ -350,6 +350,17 @@ TEST_F(PagesTest, EveryDocumentHasAPage) {
     }
 }
 
+TEST_F(PagesTest, TheCustomersPaperSaysWhatIsStillOpen) {
+    for (const char* code : {"XSD", "XTD"})
+        for (const double open : {721.5, 0.0}) {
+            Report report = sampleReport(code);
+            report.header.at(0).set("WJS", open);
+            const QString text = PaintedText::of(*layOut(GetDocumentPrintFormat(code), report));
+            EXPECT_EQ(text.contains("未结算：721.50"), open > 0) << text.toStdString();
+            EXPECT_EQ(text.contains("未结算"), open > 0) << code;
+        }
+}
+
 TEST_F(PagesTest, LabelsShareASheet) {
     const QString svg = "<svg xmlns='http://www.w3.org/2000/svg' width='60mm' height='40mm' %1>"
                         "<image href='barcode:{{XH}}' width='100' height='50'/></svg>";

@@ -268,6 +268,7 @@ TEST_P(SalePrint, EachCategoryIsPrintedByItself) {
     EXPECT_EQ(part.header.sum("ZHJ"), 12.5);
     EXPECT_EQ(part.header.sum("TJE"), 2.5);
     EXPECT_EQ(part.amount, 10);
+    EXPECT_EQ(part.header.sum("WJS"), 0) << "that is open of the whole sale";
     EXPECT_EQ(said[0], "您确认要打印【西药】类药品吗?\n\n是->打印 ; 否->打印下一类 ; 取消->退出打印");
 }
 
