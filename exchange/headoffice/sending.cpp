@@ -88,6 +88,15 @@ QString differenceThere(ExchangeSide& office, const RowView& drug, const RowView
     return isOtherUnit ? "的单位却是[" + drug.text("JLDW") + "]" : QString();
 }
 
+// What the store's own receipts have taught it: suppliers are each account set's own, and the head office may
+// never have bought the drug.
+void keepBought(const Row& theirs, const RowView& own) {
+    if (!own.isEmpty("GHSBM"))
+        theirs.copyFrom(own, {"GHSBM", "GHSMC"});
+    if (theirs.number("JJ") == 0 && theirs.number("GZJ") == 0)
+        theirs.copyFrom(own, {"JJ", "GZJ"});
+}
+
 // A document that a line of another one settles or amortises.
 struct Reference {
     QString kind, number, partner;
@@ -723,8 +732,11 @@ QList<Row> Sending::withUsed(const ExchangeTable& table, Dataset& rows, const QL
         const Row same = known.value(code);
         const bool isDrug = isDrugs(table.name);
         const QString difference = isDrug && same ? differenceInStock(same, row) : QString();
-        if (same && difference.isEmpty())
+        if (same && difference.isEmpty()) {
             keepPosted(*Catalogue::instance().table(table.name), same, row, text, outcome);
+            if (isDrug)
+                keepBought(same, row);
+        }
         if (!isDrug && ((same && same.text("MC") == row.text("MC")) ||
                         !isUsed(table.name, row, names.contains(keyText({row.text("MC")})))))
             continue;

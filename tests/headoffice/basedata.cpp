@@ -164,6 +164,22 @@ TEST_P(BaseData, StockIsKeptByItsOwnMethod) {
               QStringList("药品资料[BATCHES 口服液]的成本方式与总店的不同，因为还有库存而保留"));
 }
 
+TEST_P(BaseData, AStoreRemembersFromWhomItBoughtAndWhatTheHeadOfficeNeverPaid) {
+    const QString drugs = "insert into BM_YP (BM, MC, GHSBM, GHSMC, JJ, GZJ, LSJ) values ";
+    run->execute(drugs + "('BOTH', '口服液', '10001', '门店供货商', 5, 5.5, 9), "
+                         "('STORES', '棉签', '10001', '门店供货商', 4, 4.4, 9)");
+    run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL) values "
+                 "('01', '0101', 'BOTH', 'B', 5), ('01', '0101', 'STORES', 'B', 5)");
+    office->database->execute(drugs + "('BOTH', '口服液', '10009', '总店供货商', 3, 3.3, 8), "
+                                      "('STORES', '棉签', '', '', null, null, 8)");
+    exportFile();
+    EXPECT_EQ(receiveFile(), "");
+    EXPECT_EQ(download(), "");
+    EXPECT_EQ(here("select BM, GHSBM, GHSMC, JJ, GZJ, LSJ from BM_YP where MC in ('口服液', '棉签') "
+                   "order by BM"),
+              "BOTH 10001 门店供货商 3 3.3 8\nSTORES 10001 门店供货商 4 4.4 8");
+}
+
 TEST_P(BaseData, WhatTheStoreNamesFollowsItsNewName) {
     run->execute("update GG_XTBL set JYFW = '中药材、中药饮片'");
     office->database->execute("update BM_JYFW set MC = '饮片' where MC = '中药饮片'");
