@@ -277,6 +277,7 @@ void PurchaseDocument::setQuantity(const Row& line, double quantity) {
 }
 
 void PurchaseDocument::cellChanged(const Row& line, const QString& field) {
+    GoodsDocument::cellChanged(line, field);
     static const QStringList amounts = {"YJ", "YJ_HS", "ZK", "DJ", "DJ_HS", "JE", "RT", "SE", "HJ"};
     const bool isQuantity = field == "SL" || field == "JS" || field == "SS";
     if (field == "SCRQ" || field == "YXQZ")

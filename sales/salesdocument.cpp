@@ -230,6 +230,7 @@ QString SalesDocument::priceQuantity(const Row& line) const {
 }
 
 void SalesDocument::cellChanged(const Row& line, const QString& field) {
+    GoodsDocument::cellChanged(line, field);
     static const QStringList amounts = {"YJ", "YJ_HS", "ZK", "DJ", "DJ_HS", "JE", "RT", "SE", "HJ"};
     QString refusal;
     if (field == "SCRQ" || field == "YXQZ")

@@ -99,6 +99,7 @@ QString StorehouseDocument::calculateAmount(const Row& line) {
 }
 
 void StorehouseDocument::cellChanged(const Row& line, const QString& field) {
+    GoodsDocument::cellChanged(line, field);
     if (field == "SCRQ" || field == "YXQZ") {
         CompleteExpiryDates(line, field);
     } else if (field == "SL" || field == "DJ" || field == "JE") {

@@ -3,6 +3,7 @@
 #include "core/data/limits.h"
 #include "core/net/bridge.h"
 #include "core/rules/context.h"
+#include "core/rules/names.h"
 #include "core/rules/rights.h"
 #include "core/rules/rounding.h"
 #include "core/rules/texts.h"
@@ -237,6 +238,19 @@ void GoodsDocument::forgetFindings(const Row& line) {
         if (line.has(field))
             line.set(field, blank.value(field));
     GoodsDocument::fillNewLine(line);
+}
+
+// The second reviewer has signed for the goods as he saw them, whatever they cost.
+void GoodsDocument::cellChanged(const Row& line, const QString& field) {
+    static const QRegularExpression price("^(YJ|DJ|ZK|JE|RT|SE|HJ|PFJ|LSJ|HYJ|JF|ZP)");
+    if (!price.match(field).hasMatch())
+        forgetSigner(line);
+}
+
+void GoodsDocument::forgetSigner(const Row& line) {
+    for (const char* signer : {"FHR2", "YSR2"})
+        if (line.has(signer) && !line.isEmpty(signer) && !isOwnName(line.text(signer)))
+            line.set(signer, {});
 }
 
 Row GoodsDocument::lineFor(DrugEntry entry) {

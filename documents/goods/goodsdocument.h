@@ -59,6 +59,7 @@ public:
     void requireDrug(const RowView& line) const;
     void removeLine(const Row& line) override;
     void passLine(const Row& line) const; // all findings are "合格"
+    void cellChanged(const Row& line, const QString& field) override;
 
     // Says what the stock would refuse, and asks about goods that expire soon or sell at a loss.
     bool ask(Posting posting, Asker& asker) override;
@@ -91,6 +92,7 @@ protected:
     Dataset findDrug(const QString& text, DrugSearch::By by, Asker& asker);
     Row lineFor(DrugEntry entry);
     virtual void forgetFindings(const Row& line); // when it gets another drug
+    static void forgetSigner(const Row& line);    // when the goods change
     // For copies and generators: a new line that describes the drug. None when the user gave up.
     Row addLineOf(const RowView& drug, Asker& asker);
     Dataset drugsOf(const Dataset& rows) const; // the records of all their YPBM

@@ -211,9 +211,10 @@ void GoodsForm::addFindings(const QString& word) {
                                 {.widget = allPassed}}},
                               this);
     placeBelowLines(findings_);
-    findings_->changed = [&lines, check](const QString& field) {
+    findings_->changed = [this, &lines, check](const QString& field) {
         if (field == check + "JL")
             lines.current().set(check + "RQ", FormDM->BusinessDate);
+        document().cellChanged(lines.current(), field);
     };
     findings_->buttonPressed = [this, &lines, check, word](const QString&) {
         if (const auto signer = SignOff(this, document().stockDepartment(), word + "岗", FormDM->UserCode))

@@ -1,7 +1,6 @@
 #include "purchase/arrivals/arrival.h"
 
 #include "core/rules/context.h"
-#include "core/rules/names.h"
 #include "documents/asker.h"
 #include "documents/goods/incoming.h"
 
@@ -66,19 +65,6 @@ void Arrival::quantityChanged(const Row& line) {
         return;
     line.set("HGSL", line.value("SL"));
     forgetSigner(line);
-}
-
-void Arrival::cellChanged(const Row& line, const QString& field) {
-    static const QRegularExpression price("^(YJ|DJ|ZK|JE|RT|SE|HJ|PFJ|LSJ|HYJ)");
-    if (isAcceptance() && !price.match(field).hasMatch())
-        forgetSigner(line);
-    PurchaseDocument::cellChanged(line, field);
-}
-
-// The second acceptor has signed for the goods as he saw them.
-void Arrival::forgetSigner(const Row& line) const {
-    if (!isOwnName(line.text("YSR2")))
-        line.set("YSR2", {});
 }
 
 void Arrival::checkLine(const RowView& line, SaveMode mode) {

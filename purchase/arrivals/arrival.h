@@ -21,7 +21,6 @@ public:
     QByteArray photo(const RowView& line) const;
     void setPhoto(const RowView& line, const QByteArray& jpeg);
 
-    void cellChanged(const Row& line, const QString& field) override;
     bool ask(Posting posting, Asker& asker) override;
 
     bool hasUnsavedChanges() const override {
@@ -40,7 +39,6 @@ protected:
 
 private:
     bool isAcceptance() const { return lines.has("HGSL"); }
-    void forgetSigner(const Row& line) const;
     QVariant ofStored(const RowView& line, const QString& what) const;
 
     QHash<QString, QVariant> ofAll_; // by field

@@ -420,7 +420,7 @@ TEST_P(Delivery, NobodyHasSignedForTheDrugThatComesOntoTheLine) {
     EXPECT_FALSE(acceptance.hasPhoto(line));
 }
 
-TEST_P(Delivery, TheSecondAcceptorSignsForWhatHeSaw) {
+TEST_P(Delivery, ASecondReviewerSignsForWhatHeSaw) {
     Arrival acceptance(acceptanceKind);
     begin(acceptance);
     const Row line = add(acceptance, "A1", "5");
@@ -431,6 +431,17 @@ TEST_P(Delivery, TheSecondAcceptorSignsForWhatHeSaw) {
         type(acceptance, line, field, value);
         EXPECT_EQ(line.text("YSR2"), "") << field;
     }
+
+    GoodsReceipt receipt;
+    begin(receipt);
+    add(receipt, "M1", "5");
+    ASSERT_EQ(audit(receipt), "");
+    PurchaseReturn back;
+    begin(back);
+    copy(back, receipt);
+    back.lines.at(0).set("FHR2", "李四");
+    type(back, back.lines.at(0), "SL", "2");
+    EXPECT_EQ(back.lines.at(0).text("FHR2"), "");
 }
 
 TEST_P(Delivery, APhotoStaysWithItsLine) {
