@@ -222,7 +222,8 @@ QList<StockMove> SimpleStockDocument::stockMoves(const RowView& line) const {
     }
     move.ownOnly = is.code == lossKind.code;
     move.details = detailsOf(line);
-    if (!is.leavesStock)
+    move.isRead = !is.leavesStock;
+    if (move.isRead)
         move.details.emplaceBack("RKRQ", header.value("RQ"));
     return {move};
 }

@@ -91,11 +91,12 @@ QDate contradictedExpiry(const RowView& stock, const StockMove& move) {
 void takeDetails(const Row& stock, const StockMove& move) {
     const QDate expiry = contradictedExpiry(stock, move);
     const bool keepsDates = expiry.isValid() && expiry > stock.date("YXQZ");
+    const bool replaces = move.isDelivery || (move.isRead && onShelf(stock) <= 0);
     for (const auto& [field, value] : move.details) {
         const bool isDate = field == "SCRQ" || field == "YXQX" || field == "YXQZ";
         if (value.toString().isEmpty())
             continue;
-        if (stock.isEmpty(field) || (move.isDelivery && !(isDate && keepsDates)))
+        if (stock.isEmpty(field) || (replaces && !(isDate && keepsDates)))
             stock.set(field, value);
     }
     if (!move.shelf.isEmpty() && stock.isEmpty("HWBH"))
@@ -215,7 +216,7 @@ StockMove StockMove::unguarded() const {
 StockMove StockMove::reversed() const {
     StockMove move = unguarded();
     move.guarded = guarded; // what came in may have been sold since
-    move.isDelivery = false;
+    move.isDelivery = move.isRead = false;
     move.shelf.clear();
     move.origin.clear();
     for (double* amount :

@@ -14,9 +14,10 @@ struct StockMove {
     double reserved = 0;  // YDSL
 
     // Dates, supplier and shelf of the goods. The row takes what it lacks; only a delivery replaces what it
-    // has, and of two expiry dates the earlier one stays.
+    // has, and of two expiry dates the earlier one stays. What was read on the goods themselves also replaces
+    // what a row without goods says.
     QList<std::pair<QString, QVariant>> details;
-    bool isDelivery = false;
+    bool isDelivery = false, isRead = false;
     QString shelf; // of goods that have none yet
     // The department that the goods come from, whose stops follow them; "%" when nobody knows.
     QString origin;

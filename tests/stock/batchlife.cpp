@@ -194,6 +194,17 @@ TEST_P(BatchLife, AnotherExpiryDateIsAskedAbout) {
     EXPECT_EQ(state(), "01 5 early");
 }
 
+TEST_P(BatchLife, ACorrectedExpiryDateOfFoundGoodsReachesTheStock) {
+    auto& found = start<SimpleStockDocument>("01", overageKind);
+    found.enter("CKBM", "0101", asker);
+    enterLine(found, 5, "LIFE", {}, later);
+    ASSERT_EQ(audit(found), "");
+    ASSERT_EQ(unaudit(found), "");
+    type(found, found.lines.at(0), "YXQZ", day(earlier).toString(Qt::ISODate));
+    ASSERT_EQ(audit(found), "");
+    EXPECT_EQ(state(), "01 5 early");
+}
+
 // The batch that is meant lies in two storehouses, and another one expires earlier.
 TEST_P(BatchLife, AChosenBatchStays) {
     const QString row =
