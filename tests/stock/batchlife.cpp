@@ -194,6 +194,20 @@ TEST_P(BatchLife, AnotherExpiryDateIsAskedAbout) {
     EXPECT_EQ(state(), "01 5 early");
 }
 
+TEST_P(BatchLife, AMistypedExpiryDateGoesWithItsReceipt) {
+    ASSERT_EQ(step("receive 01 5 late"), "");
+    auto& receipt = start<GoodsReceipt>("01");
+    enterLine(receipt, 1, "LIFE", "0101", earlier);
+    ASSERT_EQ(audit(receipt), "");
+    EXPECT_EQ(state(), "01 6 early");
+    ASSERT_EQ(unaudit(receipt), "");
+    EXPECT_EQ(state(), "01 5 late");
+    ASSERT_EQ(audit(receipt), "");
+    ASSERT_EQ(step("receive 01 2 early"), "");
+    ASSERT_EQ(unaudit(receipt), "");
+    EXPECT_EQ(state(), "01 7 early") << "another delivery says so, too";
+}
+
 TEST_P(BatchLife, ACorrectedExpiryDateOfFoundGoodsReachesTheStock) {
     auto& found = start<SimpleStockDocument>("01", overageKind);
     found.enter("CKBM", "0101", asker);
