@@ -19,6 +19,8 @@ static void leaveOutOfPromotions(const Row& line) {
 void Sale::takeCustomerOf(const QString& order, Asker& asker) {
     Database& database = *FormDM->MainConnection;
     requireSource(database, kind.code, "XDD", order);
+    if (database.value("select count(*) from XDD_MX where ID = ? and WFSL > 0", {order}).toInt() == 0)
+        throw Failure("该销售订货单已全部发货！");
     const Dataset found = keyedRows(database, "XDD_ZB", {{order}});
     const QString customer = found.at(0).text("DWBM");
     if (customer != head().text("DWBM")) {

@@ -63,6 +63,11 @@ TEST_P(Orders, WhatIsOpenIsReserved) {
     type(second, second.lines.at(0), "XS", "5");
     ASSERT_EQ(audit(second), "");
     EXPECT_EQ(state(order), "0 0: 3 6");
+    Sale third;
+    third.startNew();
+    const QString customer = third.head().text("DWBM");
+    EXPECT_EQ(refusalOf([&] { third.copyLines("XDD", order.number(), asker); }), "该销售订货单已全部发货！");
+    EXPECT_EQ(third.head().text("DWBM"), customer);
 
     run->execute("delete from KC_KCDTB where CKBM = ''"); // as whoever clears the stock of empty rows
     ASSERT_EQ(unaudit(first), "");
