@@ -150,6 +150,7 @@ private:
     std::optional<double> excess(ExchangeSide& side, const Reference& reference);
     void checkReferences();
     void nameOverdrawn();
+    void nameUnknownPlaces();
 
     bool replace(const ExchangeTable& table, bool ofOwnDepartments);
     void keepOtherDepartments(const QString& table, const Condition& own, Dataset& rows);
@@ -271,6 +272,7 @@ QStringList Sending::business(const BusinessRequest& request) {
              [&](Transaction&) { return takenBack(request.tables); });
     checkReferences();
     nameOverdrawn();
+    nameUnknownPlaces();
     return failures_;
 }
 
@@ -648,6 +650,23 @@ void Sending::nameOverdrawn() try {
                          .arg(member.text("BM"), member.text("MC"), text, ShortestNumber(left)));
 } catch (const Failure& failure) {
     fail("核对会员的积分和余额失败！原因：" + failure.text());
+}
+
+// No list of the head office offers them, and a new place there could get the same code.
+void Sending::nameUnknownPlaces() try {
+    if (to_.isFile)
+        return;
+    for (const auto& [field, table] : {std::pair("BMBM", "BM_BM"), {"CKBM", "BM_CK"}}) {
+        const Dataset unknown =
+            to_.database.select(QString("select distinct %1 as BM from KC_KCDTB where %1 <> '' and %2 and "
+                                        "not exists (select 1 from %3 where BM = KC_KCDTB.%1) order by 1")
+                                    .arg(field, inStock, table));
+        for (int i = 0; i < unknown.count(); ++i)
+            watch_.log(QString("总店有%1[%2]的库存，却没有登记它，请以同样的编码和名称登记！")
+                           .arg(Catalogue::instance().table(table)->title, unknown.at(i).text("BM")));
+    }
+} catch (const Failure& failure) {
+    fail("核对总店的部门和仓库失败！原因：" + failure.text());
 }
 
 // --- base data

@@ -103,6 +103,18 @@ TEST_P(StoresBusiness, EveryOrderLearnsWhatArrived) {
     EXPECT_EQ(there("select ID, YDSL, WDSL from DHD_MX order by ID"), "O1 5 0\nO2 5 0");
 }
 
+TEST_P(StoresBusiness, AStorehouseThatOnlyTheStoreHasIsNamedUntilItIsEntered) {
+    addSale("S1", "K1");
+    run->execute("update XSD_MX set CKBM = '0199'");
+    for (const QString expected : {"总店有仓库[0199]的库存，却没有登记它，请以同样的编码和名称登记！", ""}) {
+        office->log.clear();
+        EXPECT_EQ(office->upload(request()), "");
+        EXPECT_EQ(logged("登记"), expected);
+        office->database->execute("insert into BM_CK (BM, MC, BMBM) values ('0199', '冷藏柜', '01') "
+                                  "on conflict do nothing");
+    }
+}
+
 TEST_P(StoresBusiness, NewPartnersFollowTheirDocumentsAndWhoIsUnknownOrSomebodyElseIsNamed) {
     run->execute(
         "insert into BM_WLDW (BM, MC, DWLX, YINSYE, DJRQ) values ('K2', '新诊所', 2, 12, '2026-09-08'), "
