@@ -334,6 +334,10 @@ void StaffRecord::check() const {
     for (const char* field : {"GW", "ZC"})
         if (head().isNew() ? !head().isEmpty(field) : head().value(field) != head().stored(field))
             requireGiver();
+    // Nobody needs a right for the department that he works in.
+    if (!head().isNew() && head().value("BMBM") != head().stored("BMBM") &&
+        !hasDepartment(head().text("BMBM")))
+        requireGiver();
     // A new name is none that somebody else ever had: his documents would be taken for the new one's.
     const QString name = head().text("MC");
     const bool isNamed = head().isNew() || head().value("MC") != head().stored("MC");

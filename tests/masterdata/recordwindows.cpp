@@ -340,6 +340,11 @@ TEST_P(Records, OnlyWhoMayGiveRightsSetsPasswordsOfOthersAndCopiesRights) {
     withoutPassword.open("0300");
     withoutPassword.head().set("DLMC", "mine");
     EXPECT_TRUE(refusalOf([&] { withoutPassword.save(); }).contains("[权限设置]"));
+    run->execute("insert into BM_BM (BM, MC, FL) values ('02', '二店', '*')");
+    StaffRecord moved;
+    moved.open("0100");
+    moved.head().set("BMBM", "02");
+    EXPECT_TRUE(refusalOf([&] { moved.save(); }).contains("[权限设置]")) << "there he may sell at once";
 
     run->becomeEmployee("0200", "'ZL_YG','SetupQX'");
     EXPECT_EQ(setPassword("0001", "given"), "");
