@@ -115,7 +115,18 @@ Row Record::appendSide(const QString& table) {
     return row;
 }
 
+// The prices, limits and shelves of a department are entered by whoever may work for it.
+static void requireDepartment(const RowView& row) {
+    if (!row.has("BMBM"))
+        return;
+    for (const QString& code : {row.text("BMBM"), row.stored("BMBM").toString()})
+        if (!code.isEmpty() && code != FormDM->UserDeptCode && !hasDepartment(code))
+            throw Failure(QString("对不起，您没有[%1]的部门权限！\n\n请在[系统维护->权限设置->部门]中设置！")
+                              .arg(LookupName("BM_BM", code)));
+}
+
 void Record::removeSide(const QString& table, const Row& row) {
+    requireDepartment(row);
     touched_ |= !row.isNew();
     side(table).remove(row);
 }
@@ -148,6 +159,8 @@ void Record::checkSide(const Side& side) {
     QSet<QStringList> seen;
     for (int i = 0; i < rows.count(); ++i) {
         const Row row = rows.at(i);
+        if (row.isNew() || row.isChanged())
+            requireDepartment(row);
         if (isBlank(side, rows.columns(), row))
             continue;
         for (const QString& field : side.required)

@@ -354,6 +354,32 @@ TEST_P(Records, OnlyWhoMayGiveRightsSetsPasswordsOfOthersAndCopiesRights) {
     EXPECT_TRUE(setPassword("0001", "more").contains("[权限设置]"));
 }
 
+TEST_P(Records, ADepartmentsOwnPricesAreItsOwn) {
+    run->execute("insert into BM_BM (BM, MC, FL) values ('02', '二店', '*')");
+    DrugRecord drug;
+    newDrug(drug, "甘草");
+    for (const char* department : {"01", "02"}) {
+        const Row price = drug.appendSide("YP_Price");
+        price.set("BMBM", department);
+        price.set("LSJ", 9);
+    }
+    drug.save();
+    run->becomeEmployee("0100", "'ZL_YP'", {}, "'01'");
+    const QString refusal = "对不起，您没有[二店]的部门权限！\n\n请在[系统维护->权限设置->部门]中设置！";
+    drug.open(drug.head().text("BM"));
+    Dataset& prices = drug.side("YP_Price");
+    prices.find({{"BMBM", "01"}}).set("LSJ", 8);
+    drug.save();
+    const Row others = prices.find({{"BMBM", "02"}});
+    EXPECT_EQ(refusalOf([&] { drug.removeSide("YP_Price", others); }), refusal);
+    others.set("LSJ", 1);
+    EXPECT_EQ(refusalOf([&] { drug.save(); }), refusal);
+    others.set("BMBM", "");
+    others.set("LSJ", 0);
+    EXPECT_EQ(refusalOf([&] { drug.save(); }), refusal) << "an emptied row is removed";
+    EXPECT_EQ(run->value("select sum(LSJ) from YP_Price").toDouble(), 17);
+}
+
 TEST_P(Records, PlacesHaveCodesBelowThatOfTheirDepartment) {
     DepartmentRecord section;
     section.create("01");
