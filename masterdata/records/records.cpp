@@ -249,6 +249,7 @@ void Record::checkUnlike(QSet<QString>& before) const {
 }
 
 std::function<void(const Row&)> Record::completion(const QStringList& imported, const QString& category) {
+    proposed_ = {};
     return [this, imported, category, codes = NewCodes(kind.table, "BM", {}), readings = PinyinReadings(),
             before = QSet<QString>()](const Row& row) mutable {
         begin(kind.groupedBy.isEmpty() || row.isEmpty(kind.groupedBy) ? category : row.text(kind.groupedBy));

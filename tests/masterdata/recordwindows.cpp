@@ -201,6 +201,16 @@ TEST_P(Records, TwoWorkstationsMayBeginTheSameRecord) {
     EXPECT_EQ(run->value("select count(*) from YP_YPDM where YPBM = '010002'").toInt(), 1);
     typed.head().set("BM", "010002");
     EXPECT_EQ(refusalOf([&] { typed.save(); }), "该编码已存在!");
+
+    DrugRecord imported; // its workbook names the next code itself
+    imported.create("01");
+    Dataset sheet = Dataset::ofTable("BM_YP");
+    const Row row = sheet.append();
+    for (const auto& [field, text] : {std::pair("BM", "010003"), {"MC", "布洛芬"}, {"JLDW", "盒"}})
+        row.set(field, text);
+    imported.completion({"BM", "MC", "JLDW"}, "01")(row);
+    run->execute("insert into BM_YP (BM, MC) values ('010003', '甘草')");
+    EXPECT_EQ(refusalOf([&] { imported.saveAll(sheet); }), "编码[010003]已存在！");
 }
 
 TEST_P(Records, ACodeOfAnOutsideCatalogueBelongsToOneDrugAndEachNamesTheOther) {
