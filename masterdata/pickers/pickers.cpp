@@ -34,7 +34,7 @@ RowView chooseResult(QWidget* owner, const Dataset& found, PickerList list) {
 }
 
 const QList<GridColumn> drugColumns = {
-    {.field = "BM", .caption = "药品编码", .width = 80},
+    {.field = "BM", .caption = "药品编码", .width = 110},
     {.field = "MC", .caption = "药品名称", .width = 150},
     {.field = "GG", .caption = "规格", .width = 100},
     {.field = "JXMC", .caption = "剂型", .width = 60},
@@ -208,7 +208,7 @@ RowView PickBatchFromResults(QWidget* owner, const Dataset& found) {
 
 // --- partners
 
-static const QList<GridColumn> partnerColumns = {{.field = "BM", .width = 90},
+static const QList<GridColumn> partnerColumns = {{.field = "BM", .width = 110},
                                                  {.field = "MC", .width = 220},
                                                  {.field = "DZ", .width = 200},
                                                  {.field = "DH", .width = 110},

@@ -231,7 +231,7 @@ QWidget* drugList(QWidget* parent) {
         .name = "TFormZL_YP",
         .caption = "药品资料",
         .table = "BM_YP",
-        .columns = {{.field = "BM", .caption = "编码", .width = 80},
+        .columns = {{.field = "BM", .caption = "编码", .width = 110},
                     {.field = "MC", .caption = "名称", .width = 160},
                     {.field = "GG", .width = 120},
                     {.field = "JXMC", .width = 64},

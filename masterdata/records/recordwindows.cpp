@@ -250,7 +250,7 @@ QWidget* partnerList(QWidget* parent) {
         .name = "TFormZL_WLDW",
         .caption = "往来单位",
         .table = "BM_WLDW",
-        .columns = {{.field = "BM", .width = 90},
+        .columns = {{.field = "BM", .width = 110},
                     {.field = "MC", .width = 220},
                     {.field = "LXR", .width = 70},
                     {.field = "DH", .width = 110},
