@@ -87,18 +87,15 @@ void SalesDocument::opened() {
         methodChanged();
 }
 
-void SalesDocument::departmentChanged() {
-    GoodsDocument::departmentChanged();
-    lastDepartment_ = head().text("BMBM");
-}
-
 bool SalesDocument::choosesHandler() const {
     return !options.atCounter || options.choosesSalesman || hasOtherRight("POS_ChangeYYY");
 }
 
 void SalesDocument::fieldChanged(const QString& field) {
     CustomerDocument::fieldChanged(field);
-    if (field == "LX") {
+    if (field == "BMBM") {
+        lastDepartment_ = head().text("BMBM");
+    } else if (field == "LX") {
         options.type = head().text("LX");
         memberCard.clear();
         takePriceLevel();

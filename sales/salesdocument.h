@@ -48,7 +48,6 @@ protected:
     void fillNewHeader(const Row& header) override;
     void fillNewLine(const Row& line) override;
     void opened() override;
-    void departmentChanged() override;
     bool choosesHandler() const override;
     void takePartner(const RowView& customer) override;
     Entry enterCell(const Row& line, const QString& field, const QString& text, Asker& asker) override;
@@ -85,5 +84,5 @@ protected:
 private:
     bool takesLastPrice(const Row& line) const;
 
-    QString lastDepartment_;
+    QString lastDepartment_; // that was chosen: the next document begins there
 };

@@ -258,8 +258,10 @@ void SalesReturn::copySale(const QString& number) {
     repriceLines(); // typed ones
 
     const bool sameDepartment = OwningDeptCode(sale.text("BMBM")) == stockDepartment();
-    if (sameDepartment && sourcesOf("XSD").isEmpty()) // whose commission goes back, too
+    if (sameDepartment && sourcesOf("XSD").isEmpty()) { // whose turnover and commission go back, too
+        setDepartment(sale.text("BMBM"));
         setHandler(sale.text("JBRBM"));
+    }
     for (int i = 0; i < sold.count(); ++i)
         if (!isCopied(sold.at(i)) && (sold.at(i).number("SL") == 0 || leftToReturn(sold.at(i)) > 0))
             copyLine(sold.at(i), sameDepartment);

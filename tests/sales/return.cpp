@@ -307,6 +307,29 @@ TEST_P(Returns, EachDrugTakesBackThePointsThatItBrought) {
     EXPECT_EQ(back.head().number("BCJF"), 100);
 }
 
+// Else its turnover stays too high, and that of the shop becomes too low.
+TEST_P(Returns, GoodsComeBackToTheSectionThatSoldThem) {
+    run->execute("insert into BM_BM (BM, MC, FL, LX) values ('0101', '诊室', '01', '科室')");
+    run->execute("insert into BM_YG (BM, MC, BMBM) values ('0007', '王芳', '0101')");
+    Sale sale;
+    sale.startNew();
+    sale.enter("BMBM", "0101", asker);
+    sale.enter("JBRBM", "0007", asker);
+    sale.enterScan("6901", asker);
+    ASSERT_EQ(audit(sale), "");
+    for (const bool atCounter : {false, true}) {
+        SalesReturn back;
+        back.options.atCounter = atCounter;
+        back.startNew();
+        back.copySale(sale.number());
+        EXPECT_EQ(back.head().text("BMMC"), "诊室");
+        EXPECT_EQ(back.head().text("JBRMC"), "王芳");
+        EXPECT_EQ(back.lines.at(0).text("CKBM"), "0101") << "the storehouse of both";
+        back.startNew();
+        EXPECT_EQ(back.head().text("BMBM"), "01") << "the next goods are somebody else's";
+    }
+}
+
 // Amounts that no part divides evenly: a cent, or a point's hundredth, is neither kept nor given away.
 TEST_P(Returns, PartsAddUpToWhatWasPaid) {
     run->execute("update BM_YP set JF_FLAG = 'T' where BM = 'A1'");
