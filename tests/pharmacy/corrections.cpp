@@ -125,6 +125,40 @@ TEST_P(Corrections, ChangeNothingByThemselves) {
     EXPECT_GT(corrected, 20);
 }
 
+// It was wrong for a moment, also for what was there before.
+TEST_P(Corrections, LeaveNothingOfAMistypedExpiryDate) {
+    SimulatedMonth::prepare();
+    SimulatedMonth month(seed);
+    const QDate today = work(month);
+    AgreeingAsker asker;
+    int corrected = 0;
+    const auto mistype = [&](Document& document) {
+        document.open(document.number());
+        if (!document.isAudited() || document.lines.at(0).isEmpty("YXQZ"))
+            return;
+        const Cells before = stored();
+        if (!refusalOf([&] { document.post(Posting::Unaudit, asker); }).isEmpty())
+            return;
+        const QDate right = document.lines.at(0).date("YXQZ");
+        for (const QDate& typed : {right.addDays(-40), right}) {
+            document.enter(document.lines.at(0), "YXQZ", typed.toString(Qt::ISODate), asker);
+            document.post(Posting::Audit, asker);
+            if (typed != right)
+                document.post(Posting::Unaudit, asker);
+        }
+        ++corrected;
+        EXPECT_EQ(differences(before, stored()).join('\n'), "")
+            << qPrintable(document.kind.code + ' ' + document.number());
+    };
+    const auto& entered = month.hands().entered();
+    actAs(AdministratorCode, QDateTime(today, QTime(23, 0)), [&] {
+        for (auto document = entered.rbegin(); document != entered.rend(); ++document)
+            if (QStringList{"RKD", "ORD", "BYD"}.contains((*document)->kind.code))
+                mistype(**document);
+    });
+    EXPECT_GT(corrected, 0);
+}
+
 TEST_P(Corrections, TakeBackAllThatWasPostedAndLeaveNothing) {
     SimulatedMonth::prepare();
     const QString before = possessions();
