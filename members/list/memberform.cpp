@@ -130,10 +130,10 @@ private:
                           const std::function<void(QWidget*, const QString&)>& show) {
         return namedButton(name, text, [this, right, show] {
             FormDM->Renew();
-            if (LacksRight(this, right))
+            if (LacksRight(this, right) || !grid->finishEntry() || !isStored())
                 return;
             const RowView row = members_.rows.current();
-            const QString member = row && !row.isNew() ? row.stored("BM").toString() : QString();
+            const QString member = row ? row.stored("BM").toString() : QString();
             show(this, member);
             if (hasUnsavedChanges() || !hasOtherRight("HY_SEE"))
                 return;
@@ -141,6 +141,12 @@ private:
             if (const Row again = members_.rows.find({{"BM", member}}))
                 members_.rows.setCurrent(again);
         });
+    }
+
+    // Who isn't, would be entered once more with his card.
+    bool isStored() {
+        const auto isNew = [this] { return members_.rows.current() && members_.rows.current().isNew(); };
+        return !isNew() || (offerSaving() && !isNew());
     }
 
     void arrange() {

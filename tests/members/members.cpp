@@ -1,10 +1,17 @@
 #include "members/list/members.h"
 #include "core/device/cardreader.h"
+#include "core/ui/datagrid.h"
+#include "core/ui/dialogs.h"
+#include "core/ui/messages.h"
 #include "members/cards/cardissue.h"
+#include "members/list/memberform.h"
 #include "members/value/documents.h"
 #include "tests/support/documents/documenttest.h"
 #include "tests/support/refusal.h"
 #include "tests/support/rows.h"
+
+#include <QAbstractButton>
+#include <QLineEdit>
 
 namespace {
 
@@ -135,6 +142,26 @@ TEST_P(Members, NewRowsFollowTheLastAndCardsGoWithTheirMember) {
     EXPECT_NE(members.append("309").text("HYJB"), "9")
         << "who may not give a discount gives nobody that of others";
     EXPECT_EQ(run->value("select count(*) from HY_CARD where CARD = '801'").toInt(), 0);
+}
+
+TEST_P(Members, WhoGetsHisCardAtOnceIsStoredFirst) {
+    const std::unique_ptr<QWidget> window(memberWindow(nullptr));
+    Dataset& members = *window->findChild<DataGrid*>()->dataset();
+    const Row added = members.append();
+    members.setCurrent(added);
+    for (const auto& [field, value] :
+         {std::pair("BM", "3090002"), {"MC", "李四"}, {"LB", "309"}, {"DWLX", "3"}, {"QY_FLAG", "T"}})
+        added.set(field, value);
+    QString opened = "nobody";
+    dialogHook = [&](QDialog& dialog) { opened = dialog.findChild<QLineEdit*>("Edit_BM")->text(); };
+    for (const auto& [answer, member] :
+         {std::pair(QMessageBox::No, "nobody"), {QMessageBox::Yes, "3090002"}}) {
+        messageBoxHook = [answer](const QString&, auto) { return answer; };
+        window->findChild<QAbstractButton*>("tbCard_Sale")->click();
+        EXPECT_EQ(opened, member);
+    }
+    dialogHook = nullptr;
+    messageBoxHook = nullptr;
 }
 
 TEST_P(Members, MoneyOnAnImportedCardIsBookedOnce) {
