@@ -101,14 +101,22 @@ DocumentLayout salesLayout() {
     return layout;
 }
 
-// Opens a package of the current line's drug, whose place the loose units take.
-static void sellLoose(QWidget* owner, SalesDocument& sale, Asker& asker) {
+// Opens a package of the current line's drug, whose place the loose units take. Those that were lacking are
+// on the sale already.
+static void sellLoose(QWidget* owner, Sale& sale, Asker& asker) {
     requireFilled(sale.head(), "BMBM", "部门");
     const QString drug = sale.lines.current() ? sale.lines.current().text("YPBM") : QString();
     const auto unpacked = unpackQuickly(owner, sale.department(), drug);
     if (!unpacked)
         return;
-    if (!drug.isEmpty() && (drug != unpacked->package || !sale.mayRemoveDrugs()))
+    const bool takesPlace = drug == unpacked->package && sale.mayRemoveDrugs();
+    if (sale.lines.find({{"YPBM", unpacked->loose}, {"CB", "A"}, {"SCPH", ""}})) {
+        if (takesPlace)
+            sale.removeLine(sale.lines.current());
+        sale.followStock();
+        return;
+    }
+    if (!drug.isEmpty() && !takesPlace)
         sale.appendLine();
     if (sale.enterDrug(unpacked->loose, DrugEntry::Picked, asker) &&
         sale.lines.current().text("SCPH") != unpacked->batch)
@@ -120,13 +128,13 @@ SalesForm::SalesForm(std::unique_ptr<SalesDocument> document, const DocumentLayo
     if (hasOtherRight("CanUsePFJ") && FormDM->DefaultIni.text(code(), "LX") == "批发")
         sales().options.type = "批发";
     commands()->add("tbXF", "view-list-details", "消费[&X]", [this] { showConsumption(); });
-    if (auto* sale = dynamic_cast<Sale*>(&sales()))
+    if (auto* sale = dynamic_cast<Sale*>(&sales())) {
         commands()->add("tbCF", "document-preview", "处方[&I]", [this, sale] { usePrescription(*sale); });
-    if (sales().kind.code == "XSD" && unpackQuickly)
-        commands()->add("tbCL", "edit-cut", "拆零[&C]",
-                        [this] { edit([this] { sellLoose(this, sales(), asker()); }); });
-    if (sales().kind.code == "XSD")
+        if (unpackQuickly)
+            commands()->add("tbCL", "edit-cut", "拆零[&C]",
+                            [this, sale] { edit([this, sale] { sellLoose(this, *sale, asker()); }); });
         commands()->add("tbBH", "list-add", "补货[&U]", [this] { showKeptReplenishment(this); });
+    }
     grid()->textColour = [](const RowView& line, const QString&) {
         return line.has("YXFL") && line.text("YXFL") == "H" ? QColor(Qt::red) : QColor();
     };

@@ -6,6 +6,7 @@
 #include "tests/support/printservice.h"
 #include "tests/support/standins.h"
 
+#include <QAction>
 #include <QLineEdit>
 #include <QPushButton>
 
@@ -114,6 +115,28 @@ TEST_P(Counter, ASaleWaitsWhileAnotherCustomerIsServed) {
     cash = "12";
     command(Qt::Key_F12);
     EXPECT_EQ(stored("SH", held), "T");
+}
+
+TEST_P(Counter, PiecesThatWereLackingTakeAnOpenedPackage) {
+    const auto usual = std::exchange(unpackQuickly, [this, opened = 2](auto...) mutable {
+        const QString batch = QString("B%1").arg(++opened);
+        run->execute("insert into KC_KCDTB (BMBM, CKBM, CKMC, YPBM, SCPH, KCSL, KYSL, YXQX, YXQZ) "
+                     "values ('01', '0101', '中心仓', 'A1', ?, 100, 100, 730, ?)",
+                     {batch, FormDM->BusinessDate.addYears(1)});
+        return Unpacked{"M1", "A1", batch};
+    });
+    show(form = new TFormXS_XSD_POS(nullptr));
+    form->begin({});
+    enter("6901");
+    enter("+10");  // of which 8 are there
+    enter("6903"); // the package
+    auto* unpack = form->findChild<QAction*>("tbCL");
+    unpack->trigger();
+    EXPECT_EQ(form->document().lines.sum("SL"), 10);
+    EXPECT_FALSE(form->document().lines.find({{"SCPH", ""}}));
+    unpack->trigger(); // for further ones
+    EXPECT_EQ(form->document().lines.sum("SL"), 11);
+    unpackQuickly = usual;
 }
 
 TEST_P(Counter, NothingIsLostWhenTheSaleCannotBePosted) {
