@@ -97,8 +97,7 @@ protected:
 
     void addKeepingCommands(const QString& customer) {
         commands_->add("btAdd", "document-new", "新增[&N]", [this, customer] {
-            RegisterNewPrescription(this, customer);
-            retrieve();
+            retrieve(RegisterNewPrescription(this, customer)); // never on another patient's
         });
         modify_ = commands_->add("btModify", "document-edit", "编辑[&M]", [this] {
             withCurrent([this](const RowView& row) { ShowPrescription(this, row.text("ID")); });

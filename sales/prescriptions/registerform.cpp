@@ -186,9 +186,10 @@ public:
         EnterAsTab(this);
     }
 
-    void run(QWidget* owner, const QString& number) {
+    QString run(QWidget* owner, const QString& number) {
         number.isEmpty() ? prescription_.startNew() : prescription_.open(number);
         showModally(owner, *this, {1120, 660}, [this] { showOpened(); });
+        return prescription_.number();
     }
 
 protected:
@@ -553,8 +554,8 @@ private:
 
 } // namespace
 
-void RegisterNewPrescription(QWidget* owner, const QString& customer) {
-    RegisterForm(customer, false).run(owner, {});
+QString RegisterNewPrescription(QWidget* owner, const QString& customer) {
+    return RegisterForm(customer, false).run(owner, {});
 }
 
 void ShowPrescription(QWidget* owner, const QString& number) {

@@ -4,7 +4,7 @@
 class QWidget;
 
 // The register, as a dialog: TFormXS_CF_Add, or TFormXS_CF_Add_SY where prescriptions are for animals.
-void RegisterNewPrescription(QWidget* owner, const QString& customer = {});
+QString RegisterNewPrescription(QWidget* owner, const QString& customer = {}); // its number
 void ShowPrescription(QWidget* owner, const QString& number);
 void ReviewPrescription(QWidget* owner, const QString& number); // that the user has taken over
 

@@ -586,6 +586,19 @@ TEST_P(Prescriptions, ThePickerOffersPassedOnesAndAsksAboutUsedOnes) {
     EXPECT_EQ(ChoosePrescription(nullptr, {}), "") << "another sale was finished with it";
 }
 
+TEST_P(Prescriptions, ThePickerStaysWithThePatientWhosePrescriptionWasEntered) {
+    passed(); // another patient's
+    dialogHook = [&](QDialog& dialog) {
+        if (dialog.objectName() == "TFormXS_CF_Add") {
+            EXPECT_EQ(registered(), dialog.findChild<QLineEdit*>("Edit_ID")->text());
+            return;
+        }
+        press(dialog, "btAdd");
+        press(dialog, "btChoice"); // it hasn't passed
+    };
+    EXPECT_EQ(ChoosePrescription(nullptr, {}), "");
+}
+
 TEST_P(Prescriptions, APictureIsShownStampedOnceItHasPassed) {
     installStandins();
     QImage white(200, 100, QImage::Format_RGB32);
