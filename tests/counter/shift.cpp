@@ -26,11 +26,20 @@ void setOptions() {
         FormDM->MainConnection->value("select BM from BM_JSFS where LX = 0").toString();
 }
 
+struct SlowAsker : ScriptedAsker {
+    std::function<void()> meanwhile;
+    bool confirm(const QString& question) override {
+        meanwhile();
+        return ScriptedAsker::confirm(question);
+    }
+};
+
 // So many swabs for 2.00 each, paid like this and in cash for the rest.
 QString sell(
     int quantity, PaidBy::Kind kind = PaidBy::Cash, double amount = 0,
     const std::function<void()>& meanwhile = [] {}) {
-    ScriptedAsker asker;
+    SlowAsker asker;
+    asker.meanwhile = meanwhile;
     Sale sale;
     sale.options.atCounter = true;
     sale.startNew();
@@ -39,7 +48,6 @@ QString sell(
     sale.enterScan("6903", asker);
     sale.enterScan("+" + QString::number(quantity), asker);
     EXPECT_TRUE(checkOut(sale, asker, [&] {
-        meanwhile();
         SalePayment payment(sale);
         for (const auto& [method, part] :
              {std::pair(kind, amount), std::pair(PaidBy::Cash, payment.due() - amount)}) {
@@ -105,7 +113,9 @@ TEST_P(Shifts, WhoIsRenamedMeanwhileStillHandsOverWhatHeTook) {
     Sale held;
     held.startNew();
     held.enterScan("6903", asker);
-    const QString sold = sell(10), paid = sell(5, PaidBy::Cash, 0, [&] { rename("黄莉"); });
+    const QString sold = sell(10);
+    run->execute("update KC_KCDTB set KCJE = 1000, CBJJ = 10"); // more than the price, which is asked about
+    const QString paid = sell(5, PaidBy::Cash, 0, [&] { rename("黄莉"); });
     held.store();
     Shift shift;
     EXPECT_EQ(shift.head().number("YYJE"), 30);
