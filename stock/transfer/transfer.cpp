@@ -238,6 +238,8 @@ Document::Entry Transfer::enterCell(const Row& line, const QString& field, const
                                     Asker& asker) {
     if (field == "SCPH")
         return enterBatch(line, text);
+    if (staysInDepartment_ && (field == "DJ" || field == "JE"))
+        throw Failure("药品仍在同一部门，只能按成本价调拨！");
     if (field != "SL")
         return StorehouseDocument::enterCell(line, field, text, asker);
     requireDrug(line);

@@ -52,6 +52,18 @@ TEST_P(Moves, ATransferCarriesPriceSupplierAndStop) {
     EXPECT_EQ(sum("KYSL", "BMBM = '01'"), 14);
 }
 
+TEST_P(Moves, GoodsThatStayInTheirDepartmentKeepTheirCost) {
+    run->execute("insert into BM_BM (BM, MC, FL, LX) values ('0101', '诊室', '01', '科室')");
+    Transfer transfer;
+    sendSix(transfer);
+    type(transfer, transfer.lines.at(0), "DJ", "5");
+    EXPECT_EQ(transfer.lines.at(0).number("DJ"), 5);
+    transfer.enter("DRBMBM", "0101", asker);
+    for (const char* field : {"DJ", "JE"})
+        EXPECT_THROW(type(transfer, transfer.lines.at(0), field, "5"), Failure);
+    EXPECT_EQ(transfer.lines.at(0).number("DJ"), 2.5);
+}
+
 TEST_P(Moves, ACorrectedExpiryDateGoesWithTheGoods) {
     FormDM->TransferNeedsReceipt = false;
     Transfer transfer;
