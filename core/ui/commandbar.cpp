@@ -46,7 +46,7 @@ bool CommandBar::eventFilter(QObject* watched, QEvent* event) {
         return true;
     }
     for (QAction* action : actions()) {
-        if (action->shortcut() != pressed)
+        if (action->shortcut() != pressed || !action->isVisible()) // trigger() runs hidden ones, too
             continue;
         event->accept();
         if (event->type() == QEvent::KeyPress)

@@ -193,6 +193,21 @@ TEST_P(Dialogs, AccountsOpenAtTheirClass) {
     ChooseAccount(nullptr, "2");
 }
 
+TEST_P(Dialogs, WhoOnlyChoosesAnAccountReachesNothingElseByKeys) {
+    int opened = 0;
+    dialogHook = [&](QDialog& dialog) {
+        if (++opened > 1)
+            return;
+        dialog.show();
+        auto* grid = dialog.findChild<DataGrid*>();
+        for (const Qt::Key key : {Qt::Key_I, Qt::Key_E})
+            QTest::keyClick(grid, key, Qt::AltModifier);
+        EXPECT_TRUE(grid->isVisible());
+    };
+    ChooseAccount(nullptr);
+    EXPECT_EQ(opened, 1);
+}
+
 INSTANTIATE_ON_BOTH(Dialogs);
 
 } // namespace
