@@ -111,6 +111,7 @@ TFormFA_Change::TFormFA_Change(QWidget* owner, AssetCard::Action action, const Q
     layout->addLayout(top);
     layout->addWidget(tabs_);
     EnterAsTab(this);
+    connect(tabs_, &QTabWidget::currentChanged, this, &TFormFA_Change::refresh);
     resize(860, 460);
     listCategories();
     refresh();
@@ -211,8 +212,8 @@ void TFormFA_Change::refresh() {
     labels_["LastDepPerid"]->setText(isWork ? "入账前已提折旧工作量：" : "入账前已提折旧期间数：");
     const bool editable = asset_.isOpen() && !asset_.isReduction();
     attachments_->setReadOnly(!editable);
-    for (QAction* command : lineCommands_->actions())
-        command->setEnabled(editable);
+    for (QAction* command : lineCommands_->actions()) // their keys would work on the other pages, too
+        command->setEnabled(editable && tabs_->currentIndex() == pages_.size());
 }
 
 void TFormFA_Change::pressed(const QString& field) {

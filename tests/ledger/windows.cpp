@@ -1,6 +1,7 @@
 #include "core/ui/datagrid.h"
 #include "core/ui/datebox.h"
 #include "core/ui/messages.h"
+#include "ledger/assets/assetcardform.h"
 #include "ledger/books/accountreports.h"
 #include "ledger/books/voucherform.h"
 #include "ledger/books/vouchergeneratorform.h"
@@ -11,6 +12,7 @@
 
 #include <QPlainTextEdit>
 #include <QPushButton>
+#include <QTabWidget>
 #include <QTimer>
 #include <QTreeWidget>
 
@@ -46,6 +48,27 @@ TEST_P(LedgerWindows, AVoucherIsEnteredWithTheKeyboardAlone) {
     press(Qt::Key_F9, Qt::ShiftModifier);
     EXPECT_EQ(lastSaid(), "取消审核成功！");
     EXPECT_EQ(run->value("select SH from JZPZ_ZB").toString(), "F");
+}
+
+TEST_P(LedgerWindows, AttachedEquipmentIsChangedOnlyWhereItIsSeen) {
+    run->execute("insert into FA_Type (BM, MC) values ('01', '设备')");
+    run->execute(
+        "insert into FA_Info (Code, TypeCode, AddMode, UseState, UseDept, FaSubCode, InDate, DepMode, "
+        "InState) values ('A1', '01', '购入', '使用中', '总店', '1501', '2025-12-01', '不计提折旧', '在册')");
+    run->execute("insert into FA_Attachment (FaCode, SN, Name) values ('A1', 1, '支架')");
+    messageBoxHook = [](const QString& text, QMessageBox::StandardButtons) {
+        EXPECT_EQ(text, "保存成功！");
+        return QMessageBox::Ok;
+    };
+    TFormFA_Change card(nullptr, AssetCard::Edit, "A1");
+    const auto leftAfterRemoval = [&] {
+        for (const Qt::Key key : {Qt::Key_R, Qt::Key_S})
+            QTest::keyClick(&card, key, Qt::AltModifier);
+        return run->value("select count(*) from FA_Attachment").toInt();
+    };
+    EXPECT_EQ(leftAfterRemoval(), 1);
+    card.findChild<QTabWidget*>()->setCurrentIndex(2);
+    EXPECT_EQ(leftAfterRemoval(), 0);
 }
 
 TEST_P(LedgerWindows, CellsLeftEmptyAskWhatBelongsInThem) {
