@@ -54,6 +54,18 @@ void requireExisting(const RowView& row, const QString& field, const QVariant& c
     named.require(*FormDM->MainConnection);
 }
 
+// What later documents change of an audited one.
+const QStringList movedByOthers = {"EJS", "WJS", "YDSL", "WDSL",   "YFSL",   "WFSL", "YTSL",
+                                   "ETX", "WTX", "PZH",  "ID_JBD", "ID_CFD", "NR",   "YY"};
+
+void takeFields(Dataset& shown, const Dataset& stored, const QStringList& fields) {
+    for (int i = 0; i < shown.count() && shown.count() == stored.count(); ++i)
+        for (const QString& field : fields)
+            if (shown.has(field))
+                shown.at(i).set(field, stored.at(i).value(field));
+    shown.acceptChanges();
+}
+
 // Nobody deletes what a document posts to before it is posted.
 void holdNamed(Transaction& transaction, const QList<Dataset*>& parts) {
     NamedRecords named;
@@ -425,6 +437,13 @@ void Document::save(SaveMode mode) {
         return;
     learnOutcome();
     FormDM->Renew();
+    // Its window may have stayed open while others settled it.
+    if (mode == SaveMode::BeforeOutput && isAudited() && !hasChangedOpenFields()) {
+        const Dataset stored = keyedRows(*FormDM->MainConnection, header.table(), {{number()}});
+        if (stored.isEmpty() || !stored.at(0).flag("SH"))
+            throw Failure("该单已被其他用户取消审核或删除，请重新打开！");
+        return takeFields(header, stored, movedByOthers);
+    }
     const QString refusal = rightRefusal("Add");
     if (mode == SaveMode::BeforeOutput && !refusal.isEmpty())
         return;
@@ -434,7 +453,7 @@ void Document::save(SaveMode mode) {
         store();
     } else if (hasChangedOpenFields()) {
         storeOpenFields();
-    } else if (mode != SaveMode::BeforeOutput && kind.openWhenAudited.isEmpty()) {
+    } else if (kind.openWhenAudited.isEmpty()) {
         throw Failure("该单已审核通过，不能修改！");
     }
 }
@@ -669,14 +688,6 @@ void Document::write(Posting posting) {
     posted(posting);
 }
 
-static void takeFields(Dataset& shown, const Dataset& stored, const QStringList& fields) {
-    for (int i = 0; i < shown.count() && shown.count() == stored.count(); ++i)
-        for (const QString& field : fields)
-            if (shown.has(field))
-                shown.at(i).set(field, stored.at(i).value(field));
-    shown.acceptChanges();
-}
-
 static void takeNames(Dataset& shown, const Dataset& stored) {
     QStringList names;
     for (const Column& column : shown.columns())
@@ -688,12 +699,10 @@ static void takeNames(Dataset& shown, const Dataset& stored) {
 // What is posted must be what is stored: another window may have saved this document since. An unaudit takes
 // back what others have left of it.
 void Document::requireStored(Transaction& transaction) {
-    static const QStringList settled = {"EJS", "WJS", "YDSL", "WDSL",   "YFSL",   "WFSL", "YTSL",
-                                        "ETX", "WTX", "PZH",  "ID_JBD", "ID_CFD", "NR",   "YY"};
     const Dataset stored = lockedHeader(transaction), rows = storedLines(transaction.database());
     if (isAudited()) {
-        takeFields(header, stored, settled + kind.openWhenAudited.header);
-        takeFields(lines, rows, settled + kind.openWhenAudited.lines);
+        takeFields(header, stored, movedByOthers + kind.openWhenAudited.header);
+        takeFields(lines, rows, movedByOthers + kind.openWhenAudited.lines);
         for (const Part& part : std::as_const(parts_))
             if (part.rows != &lines)
                 part.rows->open(transaction.database(), part.rows->table(), part.where(),

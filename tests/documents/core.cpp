@@ -89,6 +89,21 @@ TEST_P(DocumentCore, OfAnAuditedDocumentOnlyTheOpenFieldsAreSaved) {
               "该单已被其他用户审核、取消审核或删除，请重新打开！");
 }
 
+// Its window may have been open for hours.
+TEST_P(DocumentCore, ThePaperSaysWhatIsStillOpenNow) {
+    Document document(order());
+    document.startNew();
+    document.enter(document.lines.current(), "YPBM", "A1", asker);
+    ASSERT_EQ(audit(document), "");
+    run->execute("update DHD_ZB set WJS = 5");
+    document.save(SaveMode::BeforeOutput);
+    EXPECT_EQ(document.head().number("WJS"), 5);
+
+    run->execute("update DHD_ZB set SH = 'F'");
+    EXPECT_EQ(refusalOf([&] { document.save(SaveMode::BeforeOutput); }),
+              "该单已被其他用户取消审核或删除，请重新打开！");
+}
+
 TEST_P(DocumentCore, WhoDeletesADraftHasSeenWhatOthersEnteredInIt) {
     Document mine(order()), theirs(order());
     mine.startNew();
