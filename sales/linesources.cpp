@@ -47,7 +47,7 @@ void Sale::copyLines(const QString& code, const QString& number, Asker& asker) {
         leaveOutOfPromotions(line);
         if (isOrder) {
             tie(line, code, original);
-            replacePrescribed(line);
+            replacePrescribed(original);
         }
         const double wanted = original.number(quantity), count = wanted / doses();
         if (!isOrder && !mayChange(line.column("DJ"))) { // what others agreed on is for them
@@ -66,12 +66,23 @@ void Sale::copyLines(const QString& code, const QString& number, Asker& asker) {
     enforceLimits();
 }
 
-// What was ordered is delivered once, however the prescription for it got here first.
+// What was ordered is delivered once, however the prescription for it got here first. More may be prescribed.
 void Sale::replacePrescribed(const RowView& ordered) {
-    for (int i = lines.count() - 1; i >= 0; --i)
-        if (const Row line = lines.at(i);
-            line.text("LYLX") == "CFD" && line.text("YPBM") == ordered.text("YPBM"))
+    double replaced = ordered.number("WFSL") / doses();
+    for (int i = lines.count() - 1; i >= 0 && replaced > 0; --i) {
+        const Row line = lines.at(i);
+        if (line.text("LYLX") != "CFD" || line.text("YPBM") != ordered.text("YPBM"))
+            continue;
+        const double prescribed = line.number("XS");
+        if (snapped(prescribed - replaced) <= 0) {
             GoodsDocument::removeLine(line);
+        } else {
+            line.set("XS", snapped(prescribed - replaced));
+            refuse(priceQuantity(line));
+            CalcSalesLinePackages("XS", line, lineRules(), doses());
+        }
+        replaced = snapped(replaced - prescribed);
+    }
 }
 
 // What was delivered once can be corrected, also when the rest has been given up.

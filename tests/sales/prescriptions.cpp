@@ -345,6 +345,13 @@ TEST_P(Prescriptions, CoverWhatTheirPatientHasOrdered) {
     take();
     sale.removeLine(sale.lines.at(0));
     EXPECT_EQ(sale.head().text("ID_CFD"), "") << "nothing that it prescribes is left";
+    sale.takePrescription(passed({{"A1", 1}, {"A1", 2}}), asker);
+    sale.copyLines("XDD", order.number(), asker);
+    EXPECT_EQ(linesOf(sale), "A1 B1 1 12 A1 B1 2 12") << "what is prescribed beyond the order stays";
+    sale.takePrescription(passed({{"A1", 3}}), asker);
+    sale.copyLines("XDD", order.number(), asker);
+    EXPECT_EQ(linesOf(sale), "A1 B1 1 12 A1 B1 2 12");
+    EXPECT_EQ(sale.head().number("YJS"), 36);
     take();
     ASSERT_EQ(audit(sale), "");
     EXPECT_EQ(stored(order.number(), "YFSL", "XDD_MX") + stored(number, "YY"), "2T");
