@@ -733,7 +733,7 @@ void Sale::renewCosts() {
 }
 
 void Sale::takeBatch(const Row& line, const RowView& stock, bool orDrugCost) {
-    line.copyFrom(stock, {"SCPH", "SCRQ", "YXQZ", "CKBM", "CKMC", "HWBH"});
+    setBatch(line, stock);
     places_.complete(line);
     takeCost(line, stock, orDrugCost);
 }
@@ -867,8 +867,7 @@ void Sale::placeQuantity(const Row& line, double quantity, const Dataset& batche
 }
 
 void Sale::takeShare(const Row& line, const BatchShare& share) {
-    for (const char* field : {"SCPH", "SCRQ", "YXQZ", "CKBM", "CKMC", "HWBH"})
-        line.set(field, QVariant());
+    setBatch(line, {});
     if (share.batch)
         takeBatch(line, share.batch, FormDM->AllowNegativeStock);
     else

@@ -158,8 +158,7 @@ bool SalesDocument::followsCustomer(const RowView& line) const {
 
 void SalesDocument::beginLine(const Row& line, const RowView& drug) const {
     describe(line, drug);
-    for (const char* field : {"SCPH", "SCRQ", "YXQZ", "CKBM", "CKMC", "HWBH"})
-        line.set(field, QVariant());
+    setBatch(line, {});
     line.set("XS", 1);
     line.set("SL", doses());
     CalcSalesLinePackages("XS", line, lineRules(), doses());

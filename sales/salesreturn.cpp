@@ -206,7 +206,7 @@ bool SalesReturn::takeCode(const QString& code, DrugEntry entry, Asker& asker) {
 }
 
 void SalesReturn::takeBatch(const Row& line, const RowView& stock) {
-    line.copyFrom(stock, {"SCPH", "SCRQ", "YXQZ", "CKBM", "CKMC", "HWBH"});
+    setBatch(line, stock);
     giveBatchToCodes(line, codes);
     places_.complete(line);
     line.set("CBJJ", costOf(stock, line.text("YPBM"), true));

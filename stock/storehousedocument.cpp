@@ -69,8 +69,7 @@ bool StorehouseDocument::guessesCost() const {
 }
 
 void StorehouseDocument::takeBatch(const Row& line, const RowView& stock) {
-    for (const char* field : {"SCPH", "SCRQ", "YXQZ"})
-        line.set(field, stock ? stock.value(field) : QVariant());
+    setBatch(line, stock, {"SCPH", "SCRQ", "YXQZ"});
     if (line.has("HWBH") && stock && !stock.isEmpty("HWBH"))
         line.set("HWBH", stock.value("HWBH"));
     takeCost(line, costOf(stock, line.text("YPBM"), guessesCost()));

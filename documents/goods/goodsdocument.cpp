@@ -130,8 +130,11 @@ void GoodsDocument::fillNewLine(const Row& line) {
 }
 
 void GoodsDocument::passLine(const Row& line) const {
-    for (const QString& field : {QString("BZQK"), QString("ZLZK"), goods.findings + "JL"})
+    for (const QString& field : {QString("BZQK"), QString("ZLZK"), goods.findings + "JL"}) {
+        if (line.text(field) == "不合格")
+            forgetSigner(line);
         line.set(field, "合格");
+    }
     line.set(goods.findings + "RQ", FormDM->BusinessDate);
 }
 
@@ -245,6 +248,13 @@ void GoodsDocument::cellChanged(const Row& line, const QString& field) {
     static const QRegularExpression price("^(YJ|DJ|ZK|JE|RT|SE|HJ|PFJ|LSJ|HYJ|JF|ZP)");
     if (!price.match(field).hasMatch())
         forgetSigner(line);
+}
+
+void GoodsDocument::setBatch(const Row& line, const RowView& stock, const QStringList& fields) {
+    if (line.text("SCPH") != (stock ? stock.text("SCPH") : QString()))
+        forgetSigner(line);
+    for (const QString& field : fields)
+        line.set(field, stock ? stock.value(field) : QVariant());
 }
 
 void GoodsDocument::forgetSigner(const Row& line) {

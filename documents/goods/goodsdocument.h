@@ -93,6 +93,8 @@ protected:
     Row lineFor(DrugEntry entry);
     virtual void forgetFindings(const Row& line); // when it gets another drug
     static void forgetSigner(const Row& line);    // when the goods change
+    static void setBatch(const Row& line, const RowView& stock,
+                         const QStringList& fields = {"SCPH", "SCRQ", "YXQZ", "CKBM", "CKMC", "HWBH"});
     // For copies and generators: a new line that describes the drug. None when the user gave up.
     Row addLineOf(const RowView& drug, Asker& asker);
     Dataset drugsOf(const Dataset& rows) const; // the records of all their YPBM

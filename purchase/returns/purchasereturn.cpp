@@ -95,8 +95,7 @@ static Dataset paidFor(const RowView& line) {
 }
 
 void PurchaseReturn::takeStock(const Row& line, const RowView& stock) {
-    for (const char* field : {"SCPH", "SCRQ", "YXQZ", "CKBM", "CKMC", "HWBH"})
-        line.set(field, stock ? stock.value(field) : QVariant());
+    setBatch(line, stock);
     places_.complete(line);
     if (!line.isEmpty("LYID")) // it has the tax of its receipt
         return;

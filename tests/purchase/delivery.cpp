@@ -439,9 +439,19 @@ TEST_P(Delivery, ASecondReviewerSignsForWhatHeSaw) {
     PurchaseReturn back;
     begin(back);
     copy(back, receipt);
-    back.lines.at(0).set("FHR2", "李四");
-    type(back, back.lines.at(0), "SL", "2");
-    EXPECT_EQ(back.lines.at(0).text("FHR2"), "");
+    const Row returned = back.lines.at(0);
+    const std::pair<const char*, std::function<void()>> changes[] = {
+        {"quantity", [&] { type(back, returned, "SL", "2"); }},
+        {"batch that was picked", [&] { back.chooseBatch(returned, "B9", "0101"); }},
+        {"finding", [&] { back.passLine(returned); }},
+    };
+    for (const auto& [what, change] : changes) {
+        returned.set("SCPH", "B1");
+        returned.set("FHJL", "不合格");
+        returned.set("FHR2", "李四");
+        change();
+        EXPECT_EQ(returned.text("FHR2"), "") << what;
+    }
 }
 
 TEST_P(Delivery, APhotoStaysWithItsLine) {
