@@ -135,6 +135,7 @@ const QualityListKind lossApprovals = {
     .record = &lossApproval,
 };
 
+// What is destroyed has left the stock before.
 static const QualityRecordKind destruction = {
     .name = "TFormGSP_BFYPXHB_Add",
     .caption = "报废药品销毁表基本信息",
@@ -149,9 +150,7 @@ static const QualityRecordKind destruction = {
               {"XHRY", "JDRY"}},
     .required = {"BMBM", "YPBM", "YPMC", "SL"},
     .offers = {{"XHFS", storedIn("GSP_BFYPXHB", "XHFS")}},
-    .drug = {.fields = {"YPMC", "YPGG", "JXMC", "SCCJ", "TYMC", "JLDW"},
-             .quantity = "SL",
-             .batch = {"YXQZ", "SL"}},
+    .drug = {.fields = {"YPMC", "YPGG", "JXMC", "SCCJ", "TYMC", "JLDW"}, .quantity = "SL", .batch = {"YXQZ"}},
 };
 
 const QualityListKind destructions = {

@@ -42,6 +42,10 @@ static QualityListKind recallList(const QString& code, const QString& caption, c
 }
 
 static const QualityRecordKind recall = recallRecord("YPZHJL", "药品召回记录", "ZHQY");
-static const QualityRecordKind retrieval = recallRecord("YPZHJL2", "药品追回记录", "DWMC");
+static const QualityRecordKind retrieval = [] {
+    QualityRecordKind kind = recallRecord("YPZHJL2", "药品追回记录", "DWMC");
+    kind.drug.batch.removeOne("SL"); // what is in stock hasn't been fetched back
+    return kind;
+}();
 const QualityListKind recalls = recallList("YPZHJL", "药品召回记录", "ZHQY", recall);
 const QualityListKind retrievals = recallList("YPZHJL2", "药品追回记录", "DWMC", retrieval);

@@ -774,6 +774,20 @@ TEST_P(Registers, ARecallKnowsItsBatch) {
     EXPECT_EQ(known("B1").section(' ', 0, 1), "2030-01-01 3");
 }
 
+TEST_P(Registers, WhatIsOnTheShelfWasNeitherFetchedBackNorDestroyed) {
+    run->execute("insert into BM_YP (BM, MC) values ('A1', '阿莫西林')");
+    run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL) values ('01', '0101', 'A1', 'B1', 41)");
+    for (const QualityListKind* list : {&retrievals, &destructions}) {
+        QualityRecord record(*list->record);
+        record.create();
+        record.head().set("BMBM", "01");
+        record.takeDrug(record.findDrugs("A1", true).at(0));
+        record.head().set("SCPH", "B1");
+        record.changed("SCPH");
+        EXPECT_EQ(record.head().number("SL"), 1) << list->caption.toStdString();
+    }
+}
+
 TEST_P(Registers, ASuppliersPeopleAreFoundAndApproved) {
     run->execute("insert into BM_WLDW (BM, MC, JP, DWLX) values ('S1', '华东医药', 'HDYY', 1), "
                  "('S2', '康健医药', 'KJYY', 1)");
