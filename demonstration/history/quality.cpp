@@ -54,6 +54,7 @@ void tell(Story& story) {
             registers << QString("GSP_") + key;
         for (const char* group : {"店长", "药师"})
             grantToGroup(group, "QX_CD", registers);
+        grantToGroup("药师", "QX_QT", {"SEE_GHS"}); // whose people and drugs they keep records of
     });
     story.daysAgo(1, "09:10", storekeeper, chooseKeyVarieties);
     story.daysAgo(1, "09:30", storekeeper, [] { planAndInspect(maintenancePlan, "GSP_YHJL", "YHR"); });

@@ -257,12 +257,15 @@ RowView PickPartnerFromResults(QWidget* owner, const Dataset& found) {
         return found.at(0); // whatever he may see: he named it
     PickerList list{
         .name = "TFormShowWLDW", .caption = "<<往来单位>>选择", .columns = partnerColumns, .all = found};
-    const bool members = hasOtherRight("HY_SEE"), suppliers = hasOtherRight("SEE_GHS");
-    for (int i = list.all.count() - 1; i >= 0; --i) {
-        const int kind = list.all.at(i).integer("DWLX");
-        if ((kind == 3 && !members) || (kind == 1 && !suppliers))
+    const QHash<int, QString> refusals{{1, otherRefusal("SEE_GHS")}, {3, otherRefusal("HY_SEE")}};
+    QString refusal;
+    for (int i = list.all.count() - 1; i >= 0; --i)
+        if (const QString hidden = refusals.value(list.all.at(i).integer("DWLX")); !hidden.isEmpty()) {
+            refusal = hidden;
             list.all.remove(list.all.at(i));
-    }
+        }
+    if (list.all.isEmpty() && !refusal.isEmpty())
+        throw Failure(refusal);
     return chooseResult(owner, found, std::move(list));
 }
 

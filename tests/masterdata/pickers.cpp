@@ -108,6 +108,10 @@ TEST_P(Dialogs, PickersOfferOnlyWhatTheUserMayTake) {
     dialogHook = [](QDialog& dialog) { answerPicker(dialog, {"3"}); };
     EXPECT_EQ(PickPartnerFromResults(nullptr, found).text("MC"), "会员甲");
 
+    const Dataset suppliers =
+        FormDM->MainConnection->select("select 1 as DWLX, BM from BM_WLDW where BM in ('1', '2')");
+    EXPECT_THROW(PickPartnerFromResults(nullptr, suppliers), Failure) << "he is told why he sees none";
+
     // Who names a partner exactly gets him.
     const Dataset one = FormDM->MainConnection->select("select * from BM_WLDW where BM = '1'");
     EXPECT_EQ(PickPartnerFromResults(nullptr, one).text("BM"), "1");
