@@ -451,6 +451,17 @@ TEST_P(Registers, DaysFollowEachOther) {
     }
 }
 
+TEST_P(Registers, OnlyPlansLieAhead) {
+    const QString tomorrow = FormDM->BusinessDate.addDays(1).toString(Qt::ISODate);
+    const auto enter = [&](const char* table, const char* day) {
+        return readEntry(Dataset::ofTable(table).column(day), 0, "日期", tomorrow);
+    };
+    EXPECT_THROW(enter("GSP_BFYPXHB", "XHRQ"), Failure);
+    EXPECT_THROW(enter("GSP_YHJL", "RQ"), Failure);
+    EXPECT_EQ(enter("GSP_YHJH_ZB", "RQ"), tomorrow);
+    EXPECT_EQ(enter("GSP_YGPXJHYLB", "PXSJ"), tomorrow);
+}
+
 TEST_P(Registers, OnlyTheSignerChangesWhatHeSigned) {
     run->execute("insert into BM_YG (BM, MC, DLMC, BMBM, GW, MM, QY_FLAG) "
                  "values ('0011', '赵主任', 'zhao', '01', '负责人', ?, 'T')",
