@@ -104,3 +104,22 @@ TEST_F(Receipts, ALineCanDependOnAnAmount) {
         report.lines.remove(report.lines.at(2));
     EXPECT_EQ(receiptOf("[Data]\nCount=1\nD1={{#SL}}数量{{SL}}\n", report).lines, QStringList{"数量1050.00"});
 }
+
+TEST_F(Receipts, TheTillNamesWhatIsStillOpenAndLeavesOutWhatThereIsNot) {
+    for (const char* code : {"XSD_POS", "XTD_POS"}) {
+        const PrintFormats formats("DJ", code);
+        for (const QString& name : formats.names().filter(".mbf")) {
+            Report report = sampleReport(code);
+            const auto printed = [&](double open, double points) {
+                report.header.at(0).set("WJS", open);
+                report.header.at(0).set("BCJF", points);
+                return receiptOf(formats.text(name), report).lines.filter(QRegularExpression("未结算|积分"));
+            };
+            const QStringList both = printed(15.22, 8);
+            ASSERT_EQ(both.size(), 2) << name.toStdString();
+            EXPECT_TRUE(both[0].startsWith("未结算：") && both[0].endsWith(" 15.22"))
+                << both[0].toStdString();
+            EXPECT_EQ(printed(0, 0), QStringList()) << name.toStdString();
+        }
+    }
+}
