@@ -357,7 +357,9 @@ bool DocumentForm::performSave(const QString& failurePrefix, const std::function
     });
     const QString number = document_->number();
     refresh();
-    if (!number.isEmpty() && number != wanted)
+    // A till that numbers by itself has the next customer waiting once this one's document is posted.
+    const bool isDone = document_->isAudited() && number_->isReadOnly();
+    if (!number.isEmpty() && number != wanted && !isDone)
         MsgBox(this, QString("单号[%1]已被使用，本单已改用单号[%2]！").arg(wanted, number), "提示：",
                QMessageBox::Information);
     return done;

@@ -229,6 +229,16 @@ TEST_P(Counter, ASaleWhoseNumberAnotherTillTookShowsItsNewOneAtOnce) {
     EXPECT_EQ(stored("SH", number), "") << "the customer doesn't want it";
 }
 
+TEST_P(Counter, TwoTillsOfOneCashierDontHoldEachOtherUp) {
+    const QString taken = text("Edit_ID");
+    enter("6901");
+    run->execute("insert into XSD_ZB (ID) values (?)", {taken});
+    cash = "100";
+    command(Qt::Key_F12);
+    EXPECT_EQ(run->value("select SH from XSD_ZB where ID <> ?", {taken}), "T");
+    EXPECT_EQ(lastSaid(), "");
+}
+
 TEST_P(Counter, WhoNumbersSalesHimselfStaysInTheBoxUntilHeHas) {
     FormDM->DefaultIni.set("POS", "DH", false);
     show(form = new TFormXS_XSD_POS(nullptr));
