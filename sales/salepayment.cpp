@@ -165,6 +165,8 @@ void SalePayment::checkAmount(const RowView& line, double amount) const {
         throw Failure("当前结算方式的[收款]不能大于[应收金额]！");
     if (kind == PaidBy::Cash && snapped(amount - due()) >= 10000) // rather a code than money
         throw Failure("[收款]远大于[应收金额]，请核对！");
+    if (kind == PaidBy::Points && amount != 0) // later it would hold up every further attempt
+        requirePointsRate();
     if (kind == PaidBy::Points && snapped(amount * FormDM->PointsPerCashUnit - pointsLeft()) > 0)
         throw Failure("没有足够的[剩余积分]兑现！");
     if (kind == PaidBy::StoredValue && snapped(amount - cardValue()) > 0)

@@ -328,6 +328,11 @@ double SalesDocument::points(double paidWithoutPoints) const {
     return snapped(pointsEarned(paidWithoutPoints) * pointsMultiple());
 }
 
+void requirePointsRate() {
+    if (FormDM->PointsPerCashUnit <= 0)
+        throw CheckFailure("系统中没有设置积分兑现金的比例，不能使用[积分兑现金]结算方式！");
+}
+
 void SalesDocument::checkSettlement() {
     // At the counter the payment says how; where none was asked for, the header does. The books need to know.
     if (settlement.isEmpty() && head().number("XJS") != 0) {
@@ -351,10 +356,10 @@ void SalesDocument::checkSettlement() {
             if (!isMember())
                 throw CheckFailure("普通客户不能使用[积分兑现金]结算方式！");
             const bool isKnown = row.number("DXJF") != 0; // from the sale, whatever points are worth now
-            if (!isKnown && FormDM->PointsPerCashUnit <= 0)
-                throw CheckFailure("系统中没有设置积分兑现金的比例，不能使用[积分兑现金]结算方式！");
-            if (!isKnown)
+            if (!isKnown) {
+                requirePointsRate();
                 row.set("DXJF", RoundDecimals(0, amount * FormDM->PointsPerCashUnit));
+            }
             byPoints += amount;
             points += row.number("DXJF");
         }

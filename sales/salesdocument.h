@@ -86,3 +86,5 @@ private:
 
     QString lastDepartment_; // that was chosen: the next document begins there
 };
+
+void requirePointsRate(); // what a member's points are worth

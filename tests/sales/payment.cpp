@@ -223,6 +223,8 @@ TEST_P(Payment, RefusesWhatOnlyCashMayDo) {
     type(counter, Deposit, 80);
     EXPECT_EQ(type(counter, StoredValue, 30), "卡中没有足够的金额支付！");
     EXPECT_EQ(type(counter, Points, 30), "没有足够的[剩余积分]兑现！");
+    FormDM->PointsPerCashUnit = 0;
+    EXPECT_EQ(type(counter, Points, 30), "系统中没有设置积分兑现金的比例，不能使用[积分兑现金]结算方式！");
     EXPECT_EQ(type(counter, Cash, 1020002), "[收款]远大于[应收金额]，请核对！");
     type(counter, InsuranceCard, 30);
     EXPECT_EQ(refusalOf([&] { counter.finish(); }),
