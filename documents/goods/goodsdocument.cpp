@@ -462,10 +462,11 @@ QList<StockMove> GoodsDocument::allStockMoves(Posting posting) const {
     return moves;
 }
 
-// They may have been corrected since the line was made or copied.
+// They may have been corrected since the line was made or copied. What was typed while counting corrects
+// them.
 static void takeDates(const Row& row, const RowView& stock) {
     for (const char* field : {"SCRQ", "YXQZ"})
-        if (row.has(field) && !stock.isEmpty(field))
+        if (row.has(field) && !stock.isEmpty(field) && !row.text("GZNR").contains(field))
             row.set(field, stock.value(field));
 }
 

@@ -143,7 +143,7 @@ TEST_P(BatchLife, KeepsTheEarlierExpiryAndEveryStop) {
         {{"receive 01 5 early", "receive 01 5 late", "take back"}, "01 5 early"},
         {{"receive 01 5 early", "sell 01 5", "receive 01 3 late"}, "01 3 late"},
         {{"receive 01 5 early", "sell 01 2", "return 01 1 late"}, "01 4 early"},
-        {{"receive 01 5 early", "count 01 4 late"}, "01 4 early"},
+        {{"receive 01 5 early", "count 01 4 late"}, "01 4 late"}, // as whoever counts reads it
         {{"receive 01 5 early", "receive 02 5 late", "send 01 2"}, "01 3 early, 02 7 early"},
         {{"receive 01 5 early", "sell 01 5", "tidy", "take back"}, "01 5 early"},
         // stops
