@@ -1,5 +1,6 @@
 #include "masterdata/records/recordform.h"
 
+#include "core/rules/context.h"
 #include "core/ui/forms.h"
 #include "core/ui/gridlayout.h"
 #include "core/ui/messages.h"
@@ -64,8 +65,22 @@ RecordForm::RecordForm(QWidget* owner, Record& record, const QString& name, cons
         boxes_.first()->focusBox(record.head().isNew() ? "BM" : "MC");
 }
 
+// A record keeps what has been disabled since, and shows its name.
+static void addPresentChoice(FieldBox& box, const RowView& record) {
+    const auto isPresent = [&](const Choice& choice) { return choice.value == record.text(box.field); };
+    const QString table = record.column(box.field).names.section(QRegularExpression("[ .]"), 0, 0);
+    if (box.kind == FieldKind::Combo && !box.freeText && !table.isEmpty() && !record.isEmpty(box.field) &&
+        std::ranges::none_of(box.choices, isPresent))
+        box.choices << choicesOf(FormDM->MainConnection->select(
+            "select BM, MC from " + table + " where BM = ?", {record.value(box.field)}, table));
+}
+
 QWidget* RecordForm::makeBoxes(const RecordPage& page) {
-    auto* boxes = new FieldForm(&record_.rows, page.boxes);
+    QList<QList<FieldBox>> lines = page.boxes;
+    for (QList<FieldBox>& line : lines)
+        for (FieldBox& box : line)
+            addPresentChoice(box, record_.head());
+    auto* boxes = new FieldForm(&record_.rows, lines);
     boxes->entryRule = [this](Row, const QString& field, const QString& text) -> EntryResult {
         return record_.enter(field, text);
     };

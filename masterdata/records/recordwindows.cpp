@@ -44,8 +44,13 @@ QList<Choice> departments() {
     return choicesOf(LoadDepartmentList({.ofUser = false}));
 }
 
+// Lists also show those that are disabled: a closed store keeps its staff and storehouses.
+QList<Choice> everyDepartment() {
+    return choicesOf(FormDM->MainConnection->select("select BM, MC from BM_BM order by BM", {}, "BM_BM"));
+}
+
 void renewDepartments(DataGrid& grid) {
-    grid.changeColumn("BMBM", [](GridColumn& column) { column.choices = departments(); });
+    grid.changeColumn("BMBM", [](GridColumn& column) { column.choices = everyDepartment(); });
 }
 
 QList<Choice> optional(QList<Choice> choices) {
@@ -294,7 +299,7 @@ QWidget* staffList(QWidget* parent) {
                      .caption = "部门",
                      .width = 180,
                      .kind = CellKind::Pick,
-                     .choices = departments()},
+                     .choices = everyDepartment()},
                     {.field = "GW", .width = 300},
                     {.field = "ZC", .width = 100},
                     {.field = "DLMC", .width = 100},
@@ -344,7 +349,7 @@ QWidget* storehouseList(QWidget* parent) {
                      .caption = "部门",
                      .width = 200,
                      .kind = CellKind::Pick,
-                     .choices = departments()},
+                     .choices = everyDepartment()},
                     {.field = "CCTJ", .width = 90},
                     enabled},
         .search = {{"BM", "编码"}, {"MC", "名称"}},

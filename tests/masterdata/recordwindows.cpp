@@ -9,6 +9,7 @@
 #include "tests/core/program.h"
 #include "tests/support/refusal.h"
 
+#include <QComboBox>
 #include <QLineEdit>
 #include <QSpinBox>
 #include <QTest>
@@ -526,6 +527,23 @@ TEST_F(DrugWindow, ADrugThatIsMissingIsMadeOnTheWay) {
     const QString code = addDrug(nullptr, "阿司匹林");
     dialogHook = nullptr;
     EXPECT_EQ(run.value("select JP || JLDW from BM_YP where BM = ?", {code}).toString(), "ASPLBox");
+}
+
+TEST_F(UiProgram, AClosedStoreKeepsItsNameBesideItsStaff) {
+    run.execute("insert into BM_BM (BM, MC, FL, QY_FLAG) values ('02', '二店', '*', 'F')");
+    run.execute("insert into BM_YG (BM, MC, BMBM) values ('0100', '甲', '02')");
+    const std::unique_ptr<RecordList> list(static_cast<RecordList*>(staffList(nullptr)));
+    list->refresh("0100");
+    EXPECT_EQ(list->grid()->cellText(list->grid()->dataset()->count() - 1, "BMBM"), "02 二店");
+    QString shown;
+    dialogHook = [&](QDialog& dialog) {
+        auto* department = static_cast<RecordForm&>(dialog).boxesWith("BMBM")->box("BMBM");
+        shown = qobject_cast<QComboBox*>(department)->currentText();
+        dialog.reject();
+    };
+    list->findChild<QAction*>("tbEdit")->trigger();
+    dialogHook = nullptr;
+    EXPECT_EQ(shown, "02 二店");
 }
 
 } // namespace
