@@ -138,6 +138,8 @@ void LineBatches::takeBackShares(const Row& line) {
 
 bool LineBatches::enterQuantity(const Row& line, double quantity, const Choice& choice,
                                 const TakeShare& take) {
+    const Dataset agreed = lines_;
+    const QList<Share> shared = shares_;
     takeBackShares(line);
     if (line.text("CB") == "N" || quantity <= 0)
         return false;
@@ -149,7 +151,13 @@ bool LineBatches::enterQuantity(const Row& line, double quantity, const Choice& 
                           : own && own.number("KYSL") >= quantity)
         return false;
     const int before = lines_.count();
-    spread(line, quantity, batches, take);
+    try {
+        spread(line, quantity, batches, take);
+    } catch (const Failure&) { // an amount may be out of range
+        lines_ = agreed;
+        shares_ = shared;
+        throw;
+    }
     for (int i = before; i < lines_.count(); ++i)
         shares_ << Share{line.id(), lines_.at(i).id(), lines_.at(i).number(document_.goods.quantity)};
     return true;

@@ -139,6 +139,18 @@ TEST_P(Counter, PiecesThatWereLackingTakeAnOpenedPackage) {
     unpackQuickly = usual;
 }
 
+TEST_P(Counter, ARefusedQuantityLeavesTheSaleAsItWas) {
+    enter("6901");
+    enter("+4"); // from two batches
+    enter("+999999999");
+    EXPECT_TRUE(lastSaid().contains("超出允许范围"));
+    EXPECT_EQ(form->document().lines.count(), 2);
+    EXPECT_EQ(form->document().lines.sum("SL"), 4);
+    EXPECT_EQ(text("DBEdit_YS"), "48.00");
+    enter("+2");
+    EXPECT_EQ(form->document().lines.sum("SL"), 2);
+}
+
 TEST_P(Counter, NothingIsLostWhenTheSaleCannotBePosted) {
     const QString number = text("Edit_ID");
     enter("6901");
