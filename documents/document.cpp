@@ -219,7 +219,8 @@ bool Document::hasUnsavedChanges() const {
     if (isAudited())
         return hasChangedOpenFields();
     if (!isNew())
-        return header.hasChanges() || lines.hasChanges();
+        return (header.hasChanges() || lines.hasChanges()) &&
+               !(header.sameRows(checkedHeader_) && lines.sameRows(checkedLines_));
     for (int i = 0; i < lines.count(); ++i)
         if (takesTypedLines() ? !lines.at(i).isEmpty(kind.lines->key)
                               : !isEmptyLine(lines.at(i), SaveMode::BeforeAudit))
@@ -605,6 +606,19 @@ void Document::requirePostable(Posting posting) const {
         checkStored(database, keyedRows(database, header.table(), {{number()}}), posting);
 }
 
+void Document::checkBeforeAudit() {
+    const bool isSaved = !isNew() && !hasUnsavedChanges();
+    try {
+        check(SaveMode::BeforeAudit);
+    } catch (const Failure&) {
+        if (isSaved) {
+            checkedHeader_ = header;
+            checkedLines_ = lines;
+        }
+        throw;
+    }
+}
+
 bool Document::post(Posting posting, Asker& asker) {
     const bool audit = posting == Posting::Audit;
     if (learnOutcome() && isAudited() == audit) {
@@ -617,7 +631,7 @@ bool Document::post(Posting posting, Asker& asker) {
     else if (isAudited())
         throw Failure("该单已审核通过，不能修改！");
     else
-        check(SaveMode::BeforeAudit);
+        checkBeforeAudit();
     return storedAtLeast([&] {
         if (!ask(posting, asker))
             return false;

@@ -213,9 +213,11 @@ private:
     void storeOpenFields();
     void checkStored(Database& database, const Dataset& storedHeader, Posting posting) const;
     void requireStored(Transaction& transaction);
+    void checkBeforeAudit();
 
     QList<Part> parts_;
     QList<std::function<void(const QString&)>> followers_;
-    Dataset blank_;        // the header of a new document before the user entered anything
-    bool inDoubt_ = false; // whether the last transaction was committed
+    Dataset blank_;                        // the header of a new document before the user entered anything
+    Dataset checkedHeader_, checkedLines_; // what a refused audit made of a document that was saved
+    bool inDoubt_ = false;                 // whether the last transaction was committed
 };

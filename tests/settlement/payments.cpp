@@ -218,7 +218,9 @@ TEST_P(Payments, NothingIsSettledTwice) {
     EXPECT_EQ(audit(second), tooMuch) << "paid meanwhile";
     EXPECT_EQ(second.lines.at(0).number("EJS"), 100) << "and shown so";
     EXPECT_FALSE(second.isAudited());
+    EXPECT_FALSE(second.hasUnsavedChanges()) << "nobody has entered anything";
     second.lines.remove(second.lines.at(0));
+    EXPECT_TRUE(second.hasUnsavedChanges());
     enter(second, "ZJE", -30);
     EXPECT_EQ(audit(second), tooMuch) << "a credit, too";
     EXPECT_EQ(balance("YINSYE"), 0);
