@@ -6,6 +6,7 @@
 #include "core/rules/rights.h"
 #include "core/rules/rounding.h"
 #include "documents/lockedrows.h"
+#include "documents/openquantities.h"
 #include "documents/received.h"
 #include "documents/rowsbykey.h"
 #include "exchange/catalogues/drugcatalogue.h"
@@ -97,17 +98,18 @@ void keepBought(const Row& theirs, const RowView& own) {
         theirs.copyFrom(own, {"JJ", "GZJ"});
 }
 
-// A document that a line of another one settles or amortises.
+// A document that a line of another one settles, amortises or returns.
 struct Reference {
     QString kind, number, partner;
     QString by;
+    bool operator==(const Reference&) const = default;
 };
 
 // What one transaction has done. It is told once that is committed.
 struct Outcome {
     int count = 0;
     QStringList remarks, failures;
-    QList<Reference> references;
+    QList<Reference> references, returned;
     QList<SentRow> sent;                     // what the other side has now, or had already
     QVariantList named = {}, unsettled = {}; // partners of these documents, and of those that differ there
     QVariantList spenders = {};              // members who have paid with points or from their cards
@@ -149,6 +151,7 @@ private:
     bool isMarked(const RowView& there, const QString& table, const RowView& mark);
     std::optional<double> excess(ExchangeSide& side, const Reference& reference);
     void checkReferences();
+    void nameReturnedTwice();
     void nameOverdrawn();
     void nameUnknownPlaces();
 
@@ -174,7 +177,7 @@ private:
     const SendingWatch& watch_;
     int steps_ = 1, done_ = 0;
     QStringList failures_;
-    QList<Reference> references_;
+    QList<Reference> references_, returned_;
     QList<SentRow> sent_;
     QVariantList named_, unsettled_, spenders_;
     QSet<QString> waiting_;  // partners
@@ -216,6 +219,7 @@ bool Sending::step(const QString& title, const QString& failing, const QStringLi
         for (const QString& failure : outcome.failures)
             fail(failure);
         references_ << outcome.references;
+        returned_ << outcome.returned;
         sent_ << outcome.sent;
         named_ << outcome.named;
         unsettled_ << outcome.unsettled;
@@ -271,6 +275,7 @@ QStringList Sending::business(const BusinessRequest& request) {
         step("取消的单据", "核对取消的单据", {"JK_FSDJ"},
              [&](Transaction&) { return takenBack(request.tables); });
     checkReferences();
+    nameReturnedTwice();
     nameOverdrawn();
     nameUnknownPlaces();
     return failures_;
@@ -369,11 +374,17 @@ void Sending::book(Reception& reception, const ExchangeTable& table, const QList
     for (const auto& [header, itsLines] : copies) {
         if ((header.number("DXJF") > 0 || header.number("CZJE") > 0) && table.name != "XTD_ZB")
             outcome.spenders << header.value("DWBM");
-        for (const Row& line : itsLines)
+        const QString partner = header.text("DWBM"), by = table.title + "[" + header.text("ID") + "]";
+        for (const Row& line : itsLines) {
             if (line.has("DJID"))
                 outcome.references << Reference{line.has("DJLX") ? line.text("DJLX") : "FSD",
-                                                line.text("DJID"), header.text("DWBM"),
-                                                table.title + "[" + header.text("ID") + "]"};
+                                                line.text("DJID"), partner, by};
+            if ((table.name != "XTD_ZB" && table.name != "THD_ZB") || line.isEmpty("LYID"))
+                continue;
+            const Reference original{line.text("LYLX"), line.text("LYID"), partner, by};
+            if (!outcome.returned.contains(original))
+                outcome.returned << original;
+        }
     }
 }
 
@@ -631,6 +642,19 @@ void Sending::checkReferences() try {
     }
 } catch (const Failure& failure) {
     fail("核对所结算的单据失败！原因：" + failure.text());
+}
+
+// The head office may have taken the same goods back, and paid for them.
+void Sending::nameReturnedTwice() try {
+    for (const auto& [kind, number, partner, by] : std::as_const(returned_)) {
+        Dataset lines = to_.rowsOf(kind + "_MX", {number});
+        for (const Row& line : allRows(lines))
+            if (const double left = leftToReturn(line); left < 0)
+                fail(QString("%1所退的单据[%2 %3]在总店另有退货，[%4]多退了%5，请核对！")
+                         .arg(by, kind, number, line.text("YPMC"), ShortestNumber(-left)));
+    }
+} catch (const Failure& failure) {
+    fail("核对所退的单据失败！原因：" + failure.text());
 }
 
 // Two stores may have let a member spend the same points or money. At the very end, for returns bring some

@@ -512,6 +512,21 @@ TEST_P(StoresBusiness, WhatBothHavePaidIsNamedButNotWhatTheStoreItselfHasOverpai
     EXPECT_EQ(office->upload(request()), "");
 }
 
+TEST_P(StoresBusiness, GoodsThatTheHeadOfficeHasTakenBackTooAreNamedAndHoldNothingUp) {
+    addSale("S1", "K1");
+    addSale("S2", "K1");
+    EXPECT_EQ(office->upload(request()), "");
+    office->database->execute("update XSD_MX set YTSL = 1, YPMC = '阿莫西林' where ID = 'S1'");
+    run->execute("update XSD_MX set YTSL = 1");
+    add("XTD_ZB", "'ID':'T1','DWBM':'K1'");
+    for (const QString line : {"1", "2"})
+        add("XTD_MX", "'ID':'T1','XH':" + line + ",'YPBM':'A1','SCPH':'B1','CKBM':'0101','SL':1,'CB':'A'," +
+                          "'LYLX':'XSD','LYXH':1,'LYID':'S" + line + "'");
+    EXPECT_EQ(office->receiveByFile(request()),
+              "销售退货单[T1]所退的单据[XSD S1]在总店另有退货，[阿莫西林]多退了1，请核对！");
+    EXPECT_EQ(office->upload(request()), "");
+}
+
 TEST_P(StoresBusiness, AShareTakesTheFirstDocumentsAndSaysHowManyItLeft) {
     for (int i = 7; i > 0; --i)
         addSale("S" + QString::number(i), "K1");
