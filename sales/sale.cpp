@@ -351,6 +351,8 @@ void Sale::receivedChanged() {
     first.set("ZL", change);
     first.set("JSJE", paid);
     first.set("SKSR", !options.atCounter);
+    if (!options.atCounter)
+        first.set("YJSJE", receivedBefore(header, first));
 }
 
 // --- lines

@@ -35,6 +35,10 @@ void sumSettlement(const Row& header, Dataset& settlement) {
 
 } // namespace
 
+bool isMoney(const RowView& payment) {
+    return !QList<int>{PaidBy::StoredValue, PaidBy::Voucher, PaidBy::Points}.contains(payment.integer("LX"));
+}
+
 bool isFromPhone(const RowView& payment) {
     return isPhone(payment.integer("LX")) && payment.number("SK") != 0 && !payment.flag("SKSR");
 }
@@ -427,20 +431,32 @@ bool answerRequest(const QString& sale, int kind, bool paid) {
 
 // --- what the sale gets
 
+bool SalePayment::isFromElsewhere(const RowView& line) const {
+    return isFromPhone(line) || (line.integer("LX") == PaidBy::InsuranceCard && isInsured());
+}
+
 bool SalePayment::isCollected(const RowView& line) const {
     if (line.number("YJSJE") != 0) // when the sale was posted, before somebody began to correct it
         return true;
     const int kind = line.integer("LX");
     if (line.number("SK") == 0) // the line for what was asked for waits
         return kind != 0 && kind == sale_.head().integer("QQLX");
-    return isFromPhone(line) || (kind == PaidBy::InsuranceCard && isInsured());
+    return isFromElsewhere(line);
 }
 
 void SalePayment::keepCollected() {
     Dataset& settlement = sale_.settlement;
-    for (int i = settlement.count() - 1; i >= 0; --i)
-        if (!isCollected(settlement.at(i)))
-            settlement.remove(settlement.at(i));
+    for (int i = settlement.count() - 1; i >= 0; --i) {
+        const Row line = settlement.at(i);
+        const double before = line.number("YJSJE");
+        if (!isCollected(line)) {
+            settlement.remove(line);
+        } else if (before > 0 && before < line.number("JSJE") && isMoney(line) && !isFromElsewhere(line)) {
+            line.set("SK", before);
+            line.set("ZL", QVariant());
+            line.set("JSJE", before);
+        }
+    }
     sumSettlement(sale_.head(), settlement);
 }
 
@@ -469,17 +485,21 @@ void SalePayment::abandon() {
     sumSettlement(sale_.head(), sale_.settlement);
 }
 
+QVariant receivedBefore(const RowView& sale, const RowView& payment) {
+    return sale.isEmpty("SKR") || !isMoney(payment) ? QVariant() : payment.value("JSJE");
+}
+
 // What a sale had received before its correction is what is said of it now: the next change of a line must
 // not bring back the rest. The till keeps the mark of what had come, for paying more can still be broken off
 // there.
-static void renewReceived(const Row& line, bool atCounter) {
+static void renewReceived(const Row& line, const Sale& sale) {
     const double before = line.number("YJSJE"), now = line.number("JSJE");
     if (line.integer("LX") == PaidBy::Voucher) // those that are left over are found by it
         return;
     if (now < before)
         line.set("YJSJE", now);
-    else if (now > before && !atCounter)
-        line.set("YJSJE", QVariant());
+    else if (now > before && !sale.options.atCounter)
+        line.set("YJSJE", receivedBefore(sale.head(), line));
 }
 
 void SalePayment::finish() {
@@ -498,7 +518,7 @@ void SalePayment::finish() {
         if (lines.at(i).number("SK") != 0) {
             const Row paid = sale_.settlement.append();
             paid.copyFrom(lines.at(i));
-            renewReceived(paid, sale_.options.atCounter);
+            renewReceived(paid, sale_);
         }
     sumSettlement(sale_.head(), sale_.settlement);
     if (sale_.options.atCounter)

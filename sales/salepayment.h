@@ -16,8 +16,13 @@ enum Kind {
 };
 }
 
+// Points, vouchers and what lies on a card were never money in the drawer.
+bool isMoney(const RowView& payment);
 // Has come, whatever becomes of the sale. What somebody types in the office he may type again.
 bool isFromPhone(const RowView& payment);
+
+// What the office says that a sale has received which it corrects: the till doesn't ask for it again.
+QVariant receivedBefore(const RowView& sale, const RowView& payment);
 
 // What a customer may pay with vouchers.
 struct VoucherOffer {
@@ -105,6 +110,7 @@ private:
     void keepRequest(const Row& line, double amount, PaymentServices::Request request);
     void takeInsurance(const RowView& answer);
     void takeBackWriteDown();
+    bool isFromElsewhere(const RowView& line) const; // by phone or from the medical insurance
     bool isCollected(const RowView& line) const;
     void keepCollected();
     void saveCollected();

@@ -309,11 +309,6 @@ void SalesReturn::copyLine(const RowView& sold, bool sameDepartment) {
 
 // --- how the money goes back
 
-// Points, vouchers and what lies on a card were never money in the drawer.
-static bool isMoney(const RowView& payment) {
-    return !QList<int>{PaidBy::StoredValue, PaidBy::Voucher, PaidBy::Points}.contains(payment.integer("LX"));
-}
-
 static double moneyIn(const Dataset& payments) {
     double money = 0;
     for (int i = 0; i < payments.count(); ++i)

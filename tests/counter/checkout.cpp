@@ -176,6 +176,39 @@ TEST_P(Checkout, WhatAShiftHandedOverIsNotPaidAgain) {
     EXPECT_EQ(stored("select WJS from XSD_ZB where ID = ?").toDouble(), 4);
 }
 
+// However it is entered: the customer has given it.
+TEST_P(Checkout, WhatACorrectedSaleHasReceivedStaysWhenNobodyPaysMore) {
+    sale->enterScan("6903", asker);
+    EXPECT_EQ(sell(PaidBy::Cash, 2), "");
+    EXPECT_EQ(unaudit(*sale), "");
+    sale->enterScan("+4", asker);
+    const auto walksAway = [&] {
+        SalePayment(*sale).abandon();
+        return sale->head().number("XJS");
+    };
+    asker.yes = false; // to a debt
+    EXPECT_EQ(sell(PaidBy::Cash, 5), "");
+    EXPECT_FALSE(posted);
+    EXPECT_EQ(walksAway(), 2);
+
+    for (const bool inOneSum : {true, false}) {
+        Sale slip;
+        slip.open(sale->number());
+        if (inOneSum) {
+            slip.enter("SK", "3", asker);
+        } else {
+            SalePayment split(slip);
+            const Row cash = split.lines.find({{"LX", int(PaidBy::Cash)}});
+            cash.set("SK", 6);
+            split.amountChanged(cash);
+            split.finish();
+        }
+        slip.save(SaveMode::Button);
+        sale->open(sale->number());
+        EXPECT_EQ(walksAway(), inOneSum ? 3 : 6);
+    }
+}
+
 // Three boxes at 3.34, of which 0.02 was let off, from whatever batch is left.
 TEST_P(Checkout, ABatchThatOthersSellOutMeanwhileIsReplacedAtNoOtherPrice) {
     run->execute("update BM_YP set LSJ = 3.34 where BM = 'A1'");
