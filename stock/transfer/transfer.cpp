@@ -327,6 +327,8 @@ void Transfer::checkHeader() {
     requireFilled(head(), "DRCKBM", "调入仓库");
     requireHeaderForDrugs();
     requireFilled(head(), "JBRBM", "库管员");
+    if (staysInDepartment_) // transfers of earlier versions may hold a typed price
+        reprice();
 }
 
 // Of several faults the last one is reported.

@@ -62,6 +62,12 @@ TEST_P(Moves, GoodsThatStayInTheirDepartmentKeepTheirCost) {
     for (const char* field : {"DJ", "JE"})
         EXPECT_THROW(type(transfer, transfer.lines.at(0), field, "5"), Failure);
     EXPECT_EQ(transfer.lines.at(0).number("DJ"), 2.5);
+
+    transfer.save(SaveMode::Button);
+    run->execute("update DBD_MX set DJ = 5, JE = 30"); // as earlier versions took it
+    transfer.open(transfer.number());
+    ASSERT_EQ(audit(transfer), "");
+    EXPECT_EQ(sum("KCJE"), 40);
 }
 
 TEST_P(Moves, ACorrectedExpiryDateGoesWithTheGoods) {
