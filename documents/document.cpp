@@ -66,6 +66,14 @@ void takeFields(Dataset& shown, const Dataset& stored, const QStringList& fields
     shown.acceptChanges();
 }
 
+void takeNames(Dataset& shown, const Dataset& stored) {
+    QStringList names;
+    for (const Column& column : shown.columns())
+        if (column.names.contains(u'.'))
+            names << column.name;
+    takeFields(shown, stored, names);
+}
+
 // Nobody deletes what a document posts to before it is posted.
 void holdNamed(Transaction& transaction, const QList<Dataset*>& parts) {
     NamedRecords named;
@@ -443,7 +451,13 @@ void Document::save(SaveMode mode) {
         const Dataset stored = keyedRows(*FormDM->MainConnection, header.table(), {{number()}});
         if (stored.isEmpty() || !stored.at(0).flag("SH"))
             throw Failure("该单已被其他用户取消审核或删除，请重新打开！");
-        return takeFields(header, stored, movedByOthers);
+        const Dataset shown = header;
+        takeFields(header, stored, movedByOthers + kind.openWhenAudited.header);
+        takeNames(header, stored);
+        if (header.sameRows(stored))
+            return;
+        header = shown;
+        throw changedElsewhere();
     }
     const QString refusal = rightRefusal("Add");
     if (mode == SaveMode::BeforeOutput && !refusal.isEmpty())
@@ -700,14 +714,6 @@ void Document::write(Posting posting) {
             throw DatabaseFailure(failure.kind, "与数据库的连接已断开！");
     }
     posted(posting);
-}
-
-static void takeNames(Dataset& shown, const Dataset& stored) {
-    QStringList names;
-    for (const Column& column : shown.columns())
-        if (column.names.contains(u'.'))
-            names << column.name;
-    takeFields(shown, stored, names);
 }
 
 // What is posted must be what is stored: another window may have saved this document since. An unaudit takes

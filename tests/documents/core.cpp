@@ -99,6 +99,10 @@ TEST_P(DocumentCore, ThePaperSaysWhatIsStillOpenNow) {
     document.save(SaveMode::BeforeOutput);
     EXPECT_EQ(document.head().number("WJS"), 5);
 
+    run->execute("update DHD_ZB set ZJE = 7, WJS = 7"); // taken back, corrected and audited again
+    EXPECT_EQ(refusalOf([&] { document.save(SaveMode::BeforeOutput); }),
+              "该单已被其他用户修改，请重新打开！");
+
     run->execute("update DHD_ZB set SH = 'F'");
     EXPECT_EQ(refusalOf([&] { document.save(SaveMode::BeforeOutput); }),
               "该单已被其他用户取消审核或删除，请重新打开！");
