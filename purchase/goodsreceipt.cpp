@@ -136,7 +136,7 @@ void GoodsReceipt::book(const Booking& booking) {
         booking.isAudit() ? learnPrices(booking) : keepPrices(booking);
     PurchaseDocument::book(booking);
     if (!booking.isAudit())
-        forgetDates(booking);
+        forgetDates(booking, stockDepartment(), {}, lines);
     const QStringList orders = sourcesBehind(booking.database(), sources, "DHD");
     deliverOrdered(booking, purchaseOrdered, orders, lines);
     if (booking.isAudit())
@@ -145,37 +145,6 @@ void GoodsReceipt::book(const Booking& booking) {
         bookBalances(booking, head(), {{"YINFYE", open}}, "供货商");
     if (!booking.isReceived)
         bookGeneratedDocuments(booking, head(), lines, sources);
-}
-
-// The earliest expiry date counts for all of a batch. Where this receipt alone has told it, that of the other
-// goods does again.
-void GoodsReceipt::forgetDates(const Booking& booking) const {
-    QList<QVariantList> batches;
-    for (int i = 0; i < lines.count(); ++i)
-        if (const RowView line = lines.at(i); !line.isEmpty("SCPH"))
-            batches << QVariantList{stockDepartment(), line.value("CKBM"), line.value("YPBM"),
-                                    line.value("SCPH")};
-    Dataset stock = lockedRows(booking.transaction, "KC_KCDTB", batches);
-    stock.setFilter([](const RowView& batch) { return onShelf(batch) > 0 && !batch.isEmpty("YXQZ"); });
-    for (int i = 0; i < stock.count(); ++i) {
-        const Row batch = stock.at(i);
-        const QVariant drug = batch.value("YPBM"), code = batch.value("SCPH");
-        if (!lines.find({{"YPBM", drug}, {"SCPH", code}, {"YXQZ", batch.value("YXQZ")}}))
-            continue;
-        QStringList others;
-        QVariantList values;
-        for (const QString from : {"RKD", "QCKCD", "ORD", "BYD"}) {
-            others << QString("select M.SCRQ, M.YXQZ from %1_MX M join %1_ZB Z on Z.ID = M.ID where "
-                              "M.YPBM = ? and M.SCPH = ? and M.YXQZ is not null and Z.SH = 'T' and Z.ID <> ?")
-                          .arg(from);
-            values << drug << code << (from == kind.code ? number() : QString());
-        }
-        const Dataset told = booking.database().select(others.join(" union all ") + " order by YXQZ limit 1",
-                                                       values, "RKD_MX");
-        if (!told.isEmpty() && told.at(0).date("YXQZ") > batch.date("YXQZ"))
-            batch.copyFrom(told.at(0), {"SCRQ", "YXQZ"});
-    }
-    stock.apply(booking.transaction);
 }
 
 // An unaudit leaves the prices as they were learnt, so that the next audit has nothing to change.

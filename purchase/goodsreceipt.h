@@ -29,7 +29,6 @@ protected:
 private:
     void learnPrices(const Booking& booking) const;
     void keepPrices(const Booking& booking);
-    void forgetDates(const Booking& booking) const;
     QSet<QString> boughtSince(Database& database) const;
     void learnPrice(const Row& drug, const RowView& line) const;
     QStringList drugsWithOwnPrices() const;

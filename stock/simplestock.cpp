@@ -227,3 +227,9 @@ QList<StockMove> SimpleStockDocument::stockMoves(const RowView& line) const {
         move.details.emplaceBack("RKRQ", header.value("RQ"));
     return {move};
 }
+
+void SimpleStockDocument::book(const Booking& booking) {
+    StorehouseDocument::book(booking);
+    if (!booking.isAudit() && !is.leavesStock)
+        forgetDates(booking, stockDepartment(), head().text("CKBM"), lines);
+}

@@ -38,6 +38,7 @@ protected:
     void checkLine(const RowView& line, SaveMode mode) override;
     QString summaryDetail(const RowView& firstLine) const override;
     QList<StockMove> stockMoves(const RowView& line) const override;
+    void book(const Booking& booking) override;
 
 private:
     void placeDrug(const RowView& drug, DrugEntry entry, const LineBatches::Choice& choice, Asker& asker);

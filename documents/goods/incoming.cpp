@@ -2,6 +2,8 @@
 
 #include "core/rules/context.h"
 #include "core/rules/lines.h"
+#include "documents/goods/batches.h"
+#include "documents/lockedrows.h"
 #include "documents/rowsbykey.h"
 
 // What no stock is kept of doesn't expire, whatever its record says.
@@ -92,6 +94,40 @@ void learnShelfLife(const Booking& booking, const Row& drug, const RowView& line
 void learnShelfLives(const Booking& booking, const Dataset& lines) {
     changeDrugs(booking, lines,
                 [&](const Row& drug, const RowView& line) { learnShelfLife(booking, drug, line); });
+}
+
+void forgetDates(const Booking& booking, const QString& department, const QString& storehouse,
+                 const Dataset& lines) {
+    QList<QVariantList> batches;
+    for (int i = 0; i < lines.count(); ++i)
+        if (const RowView line = lines.at(i); !line.isEmpty("SCPH"))
+            batches << QVariantList{department, line.has("CKBM") ? line.value("CKBM") : storehouse,
+                                    line.value("YPBM"), line.value("SCPH")};
+    Dataset stock = lockedRows(booking.transaction, "KC_KCDTB", batches);
+    stock.setFilter([](const RowView& batch) { return onShelf(batch) > 0 && !batch.isEmpty("YXQZ"); });
+    for (int i = 0; i < stock.count(); ++i) {
+        const Row batch = stock.at(i);
+        const QVariant drug = batch.value("YPBM"), code = batch.value("SCPH");
+        const RowView line = lines.find({{"YPBM", drug}, {"SCPH", code}, {"YXQZ", batch.value("YXQZ")}});
+        if (!line)
+            continue;
+        QStringList others;
+        QVariantList values;
+        for (const QString from : {"RKD", "QCKCD", "ORD", "BYD"}) {
+            others << QString("select M.SCRQ, M.YXQZ from %1_MX M join %1_ZB Z on Z.ID = M.ID where "
+                              "M.YPBM = ? and M.SCPH = ? and M.YXQZ is not null and Z.SH = 'T' and Z.ID <> ?")
+                          .arg(from);
+            values << drug << code << (lines.table() == from + "_MX" ? line.text("ID") : QString());
+        }
+        const Dataset told = booking.database().select(others.join(" union all ") + " order by YXQZ limit 1",
+                                                       values, "RKD_MX");
+        if (told.isEmpty() || told.at(0).date("YXQZ") <= batch.date("YXQZ"))
+            continue;
+        batch.copyFrom(told.at(0), {"SCRQ", "YXQZ"});
+        if (const QDate read = batch.date("XQGZ"); read.isValid() && read < batch.date("YXQZ"))
+            batch.set("YXQZ", read);
+    }
+    stock.apply(booking.transaction);
 }
 
 StockMove incomingMove(const QString& department, const RowView& line) {

@@ -75,7 +75,7 @@ QList<QVariantList> batchesOf(const QList<StockMove>& moves) {
     return batches;
 }
 
-// Goods of one batch that a delivery brings under another expiry date than those which are there. Without a
+// Goods of one batch that arrive or are found under another expiry date than those which are there. Without a
 // batch, the newest date is the best guess.
 QDate contradictedExpiry(const RowView& stock, const StockMove& move) {
     QDate expiry;
@@ -83,17 +83,18 @@ QDate contradictedExpiry(const RowView& stock, const StockMove& move) {
         if (field == "YXQZ")
             expiry = value.toDate();
     const QDate known = stock.date("YXQZ");
-    const bool differs = move.isDelivery && !move.batch.isEmpty() && onShelf(stock) > 0 && known.isValid() &&
-                         expiry.isValid() && expiry != known;
+    const bool differs = (move.isDelivery || move.isRead) && !move.batch.isEmpty() && onShelf(stock) > 0 &&
+                         known.isValid() && expiry.isValid() && expiry != known;
     return differs ? expiry : QDate();
 }
 
 void takeDetails(const Row& stock, const StockMove& move) {
     const QDate expiry = contradictedExpiry(stock, move);
     const bool keepsDates = expiry.isValid() && expiry > stock.date("YXQZ");
-    const bool replaces = move.isDelivery || (move.isRead && onShelf(stock) <= 0);
     for (const auto& [field, value] : move.details) {
         const bool isDate = field == "SCRQ" || field == "YXQX" || field == "YXQZ";
+        const bool replaces =
+            move.isDelivery || (move.isRead && (onShelf(stock) <= 0 || (isDate && expiry.isValid())));
         if (value.toString().isEmpty())
             continue;
         if (stock.isEmpty(field) || (replaces && !(isDate && keepsDates)))

@@ -14,8 +14,8 @@ struct StockMove {
     double reserved = 0;  // YDSL
 
     // Dates, supplier and shelf of the goods. The row takes what it lacks; only a delivery replaces what it
-    // has, and of two expiry dates the earlier one stays. What was read on the goods themselves also replaces
-    // what a row without goods says.
+    // has, and of two expiry dates the earlier one stays. So it does when they were read on the goods
+    // themselves, and then they also replace what a row without goods says.
     QList<std::pair<QString, QVariant>> details;
     bool isDelivery = false, isRead = false;
     QString shelf; // of goods that have none yet

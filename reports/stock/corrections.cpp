@@ -68,7 +68,9 @@ void StockCorrection::fieldChanged(const QString& field) {
 }
 
 void StockCorrection::save() {
-    const RowView row = stock.current();
+    const Row row = stock.current();
+    if (row.value("YXQZ") != row.stored("YXQZ"))
+        row.set("XQGZ", row.value("YXQZ"));
     if (row.integer("YXQX") > 0 && !row.stored("YXQZ").isNull())
         requireFilled(row, "YXQZ", "有效期至");
     requireNotBelowZero(row);

@@ -310,7 +310,17 @@ QList<StockMove> Stocktaking::stockMoves(const RowView& line) const {
     return {move};
 }
 
-void Stocktaking::correctBatches(const Booking& booking) const {
+// A mistyped expiry date goes with its count.
+static void correctExpiry(const Row& batch, const Row& line, bool isAudit) {
+    if (isAudit)
+        line.set("YXQZ_OLD", batch.value("YXQZ"));
+    else if (batch.value("YXQZ") != line.value("YXQZ") || line.isEmpty("YXQZ_OLD"))
+        return;
+    for (const char* field : {"YXQZ", "XQGZ"})
+        batch.set(field, line.value(isAudit ? "YXQZ" : "YXQZ_OLD"));
+}
+
+void Stocktaking::correctBatches(const Booking& booking) {
     QList<QVariantList> keys;
     for (int i = 0; i < lines.count(); ++i)
         if (const RowView line = lines.at(i); !line.isEmpty("GZNR"))
@@ -319,10 +329,14 @@ void Stocktaking::correctBatches(const Booking& booking) const {
         return;
     Dataset stock = lockedRows(booking.transaction, "KC_KCDTB", keys);
     for (int i = 0; i < lines.count(); ++i) {
-        const RowView line = lines.at(i);
+        const Row line = lines.at(i);
         const Row batch = stock.find({{"YPBM", line.value("YPBM")}, {"SCPH", line.value("SCPH")}});
         for (const QString& field : line.text("GZNR").split(' ', Qt::SkipEmptyParts))
-            if (batch && !line.isEmpty(field))
+            if (!batch || line.isEmpty(field))
+                continue;
+            else if (field == "YXQZ")
+                correctExpiry(batch, line, booking.isAudit());
+            else if (booking.isAudit())
                 batch.set(field, line.value(field));
     }
     stock.apply(booking.transaction);
@@ -402,8 +416,7 @@ void Stocktaking::markSheet(Database& database, bool isUsed) const {
 
 void Stocktaking::book(const Booking& booking) {
     StorehouseDocument::book(booking);
-    if (booking.isAudit())
-        correctBatches(booking);
+    correctBatches(booking);
     if (!booking.isReceived)
         markSheet(booking.database(), booking.isAudit());
     // Only now are all rows locked, also those that the posting had to make.

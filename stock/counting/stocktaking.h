@@ -47,7 +47,7 @@ private:
     Dataset stockOf(const QString& drug) const;
     void takeBook(const Row& line, const RowView& drug, const RowView& stock);
     void addCounted(const RowView& drug, double counted, const QList<RowView>& batches);
-    void correctBatches(const Booking& booking) const; // by what was typed about them
+    void correctBatches(const Booking& booking); // by what was typed about them
     void checkBook(Database& database, bool isBooked) const;
     void markSheet(Database& database, bool isUsed) const; // where this was counted on the sheet
     bool acceptsArriving(Asker& asker) const;

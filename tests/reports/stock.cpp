@@ -2,7 +2,9 @@
 #include "core/ui/dialogs.h"
 #include "core/ui/fieldform.h"
 #include "core/ui/gridprint.h"
+#include "documents/nobodyasked.h"
 #include "masterdata/dialogs.h"
+#include "purchase/goodsreceipt.h"
 #include "reports/sales/salesreports.h"
 #include "reports/stock/corrections.h"
 #include "reports/stock/stockreports.h"
@@ -270,6 +272,32 @@ TEST_P(StockReports, ABatchIsCorrectedByHand) {
     EXPECT_TRUE(said.value(0).startsWith("对不起，您没有"));
     EXPECT_EQ(dialogs, 1);
     dialogHook = nullptr;
+}
+
+TEST_P(StockReports, ACorrectedExpiryDateOutlivesTheReceiptsThatSaidSo) {
+    const QDate read = FormDM->BusinessDate.addMonths(3), typed = read.addYears(1);
+    const auto receive = [&](const QDate& expiry) {
+        auto receipt = std::make_unique<GoodsReceipt>();
+        NobodyAsked nobody;
+        receipt->startNew();
+        receipt->enterPartner("10002", false, nobody);
+        receipt->enter("JBRBM", FormDM->UserCode, nobody);
+        receipt->enter("JSFSBM", run->value("select BM from BM_JSFS where LX = 0").toString(), nobody);
+        receipt->enterDrug("A1", DrugEntry::Picked, nobody);
+        const Row line = receipt->lines.current();
+        for (const auto& [field, text] :
+             {std::pair("CKBM", QString("0101")), {"SCPH", "READ"}, {"YXQZ", expiry.toString(Qt::ISODate)}})
+            receipt->enterRead(line, field, text, nobody);
+        receipt->post(Posting::Audit, nobody);
+        return receipt;
+    };
+    const auto first = receive(typed);
+    StockCorrection correction({"01", "0101", "A1", "READ"});
+    correction.stock.current().set("YXQZ", read);
+    correction.save();
+    NobodyAsked nobody;
+    receive(read)->post(Posting::Unaudit, nobody);
+    EXPECT_EQ(run->value("select YXQZ from KC_KCDTB where SCPH = 'READ'").toDate(), read);
 }
 
 TEST_P(StockReports, AFailedRunLeavesTheReportAsItWas) {

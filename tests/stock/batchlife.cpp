@@ -89,6 +89,12 @@ struct BatchLife : DocumentTest {
             enterLine(count, quantity, "LIFE", {}, expiry);
             return audit(count);
         }
+        if (what == "find") {
+            auto& found = start<SimpleStockDocument>(where, overageKind);
+            found.enter("CKBM", storehouse, asker);
+            enterLine(found, quantity, "LIFE", {}, expiry);
+            return audit(found);
+        }
         if (what == "stop" || what == "release") {
             QualityRecord notice(*(what == "stop" ? saleStops : saleResumptions).record);
             notice.create();
@@ -143,7 +149,12 @@ TEST_P(BatchLife, KeepsTheEarlierExpiryAndEveryStop) {
         {{"receive 01 5 early", "receive 01 5 late", "take back"}, "01 5 early"},
         {{"receive 01 5 early", "sell 01 5", "receive 01 3 late"}, "01 3 late"},
         {{"receive 01 5 early", "sell 01 2", "return 01 1 late"}, "01 4 early"},
-        {{"receive 01 5 early", "count 01 4 late"}, "01 4 late"}, // as whoever counts reads it
+        {{"receive 01 5 late", "find 01 1 early"}, "01 6 early"},
+        {{"receive 01 5 late", "find 01 1 early", "take back"}, "01 5 late"},
+        // as whoever counts reads it
+        {{"receive 01 5 early", "count 01 4 late"}, "01 4 late"},
+        {{"receive 01 5 early", "count 01 6 late", "take back"}, "01 5 early"},
+        {{"receive 01 5 late", "count 01 5 early", "receive 01 1 early", "take back"}, "01 5 early"},
         {{"receive 01 5 early", "receive 02 5 late", "send 01 2"}, "01 3 early, 02 7 early"},
         {{"receive 01 5 early", "sell 01 5", "tidy", "take back"}, "01 5 early"},
         // stops
@@ -158,7 +169,7 @@ TEST_P(BatchLife, KeepsTheEarlierExpiryAndEveryStop) {
         {{"receive 01 5 early", "stop 01", "release 01", "return 02 1 early"}, "01 5 early, 02 1 early"},
     };
     for (const Case& c : cases) {
-        for (const char* table : {"KC_KCDTB", "GSP_TSTZD", "GSP_JTTZD"})
+        for (const char* table : {"KC_KCDTB", "RKD_MX", "BYD_MX", "GSP_TSTZD", "GSP_JTTZD"})
             run->execute(QString("delete from ") + table);
         for (const QString& text : c.steps)
             EXPECT_EQ(step(text), "") << c.steps.join(", ").toStdString() << ": " << text.toStdString();
