@@ -181,7 +181,7 @@ std::optional<TChoiceSCPH> ChooseBatch(QWidget* owner, const QString& department
         values << storehouse;
     list.all = database().select(
         QString("select SCPH, SCRQ, YXQZ, CKBM, CKMC, HWBH, DWBM, DWMC, KYSL, CBJJ from KC_KCDTB "
-                "where BMBM = ? and YPBM = ? and KYSL > 0%1 order by YXQZ, SCPH")
+                "where BMBM = ? and YPBM = ? and KYSL > 0%1 order by YXQZ nulls first, SCPH, CKBM")
             .arg(storehouse.isEmpty() ? "" : " and CKBM = ?"),
         values, "KC_KCDTB");
     Picker picker(owner, std::move(list));

@@ -117,6 +117,17 @@ TEST_P(Dialogs, PickersOfferOnlyWhatTheUserMayTake) {
     EXPECT_EQ(PickPartnerFromResults(nullptr, one).text("BM"), "1");
 }
 
+// As a line takes them that gets its batch by itself.
+TEST_P(Dialogs, ABatchInTwoStorehousesIsOfferedFromTheFirstOne) {
+    for (const char* storehouse : {"0102", "0101"})
+        run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KYSL) values ('01', ?, '0101', 'A', 5)",
+                     {storehouse});
+    dialogHook = [](QDialog& dialog) { QTest::keyClick(box(dialog), Qt::Key_Return); };
+    const auto chosen = ChooseBatch(nullptr, "01", {}, "0101", "THD");
+    ASSERT_TRUE(chosen);
+    EXPECT_EQ(chosen->storehouse, "0101");
+}
+
 TEST_P(Dialogs, SearchesOnlyOnEnterWhenTheAccountSetSaysSo) {
     FormDM->ForcePage = true;
     dialogHook = [](QDialog& dialog) {
