@@ -130,15 +130,14 @@ void TFormZT_JK::addBaseExportPage() {
 void TFormZT_JK::addBusinessExportPage() {
     QBoxLayout* page = addPage("1.门店导出业务数据", TableGroup::Documents, "导出信息：");
     addPeriod(addRow(page));
-    const QLineEdit* file =
-        addFileBox(addRow(page), "导出数据文件：", businessFile(FormDM->UserDeptCode), true);
+    exported_ = addFileBox(addRow(page), "导出数据文件：", businessFile(FormDM->UserDeptCode), true);
     QBoxLayout* row = addRow(page);
     const QCheckBox* partners = addSwitch(row, "wldw_export", "同时导出或上传新增往来单位(会员)");
     row->addStretch();
     addButton(row, "BitBtn31", "导出[&O]", [=, this] {
         BusinessRequest request = businessRequest(period(), partners);
         request.share = FormDM->DefaultIni.text("JK", "BL", "1").toDouble();
-        exportTo(file, [&](const QString& path, const SendingWatch& watch) {
+        exportTo(exported_, [&](const QString& path, const SendingWatch& watch) {
             return exportBusiness(*FormDM->MainConnection, path, request, watch);
         });
     });
@@ -235,6 +234,14 @@ void TFormZT_JK::receiveBaseData(const QLineEdit* file, const QCheckBox* withPri
         }
         return sendBaseData(received->database(), *FormDM->MainConnection, *request, watch);
     });
+}
+
+// Who sets up a store gets his department later, and the head office goes on reading the file that it was
+// told.
+void TFormZT_JK::showEvent(QShowEvent* event) {
+    if (!exported_->isModified() && FormDM->DefaultIni.text("JK", "File3").isEmpty())
+        exported_->setText(pathOf("Backup/" + businessFile(FormDM->UserDeptCode)));
+    ExchangeForm::showEvent(event);
 }
 
 void TFormZT_JK::keepSettings() {

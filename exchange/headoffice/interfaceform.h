@@ -22,7 +22,9 @@ private:
                   const std::function<QStringList(const QString& path, const SendingWatch&)>& write);
     void receiveBaseData(const QLineEdit* file, const QCheckBox* withPriceChanges);
     void keepSettings() override;
+    void showEvent(QShowEvent* event) override;
 
     Dataset stores_;
     QList<std::pair<QString, QLineEdit*>> files_; // by key of [JK]
+    QLineEdit* exported_ = nullptr;               // a store's documents
 };

@@ -83,6 +83,18 @@ TEST_F(ExchangeWindows, AStoreThatFailsIsNamedAndTheOthersAreStillReceived) {
     });
 }
 
+TEST_F(ExchangeWindows, AStoresFileIsNamedAfterTheDepartmentThatItsUserHasNow) {
+    FormDM->AccountSetType = 1;
+    TFormZT_JK form;
+    form.show();
+    const QLineEdit* file = form.findChild<QLineEdit*>("LabeledEdit3");
+    EXPECT_TRUE(file->text().endsWith("/BusinessData01.lwx"));
+    form.hide();
+    FormDM->UserDeptCode = "03";
+    form.show();
+    EXPECT_TRUE(file->text().endsWith("/BusinessData03.lwx"));
+}
+
 TEST_F(ExchangeWindows, TheTillUploadsOnlyItsOwnTablesToTheServerOfTheDialog) {
     if (!qEnvironmentVariableIsSet("PGHOST"))
         GTEST_SKIP() << "needs a PostgreSQL server: run it through ./test";
