@@ -3,6 +3,7 @@
 #include "core/rules/context.h"
 #include "core/rules/rights.h"
 #include "core/rules/rounding.h"
+#include "documents/rowsbykey.h"
 #include "masterdata/lookup/patterns.h"
 #include "masterdata/lookup/places.h"
 
@@ -97,20 +98,30 @@ void PriceDocument::checkHeader() {
     requireFilled(head(), "SSSJ2", "生效日期");
 }
 
-// Where only the retail price was lowered, members would pay more than others.
+// Where only the retail price was lowered, members would pay more than others. Below a drug's lowest price no
+// till sells it.
 bool PriceDocument::ask(Posting posting, Asker& asker) {
     const bool isForAll = !is.isPromotion && pricedDepartment().isEmpty();
-    QStringList lost, dearer;
+    Dataset drugs = drugsOf(lines);
+    const QHash<QString, Row> drugOf = rowsByKey(drugs, "BM");
+    QStringList lost, dearer, tooLow;
     for (int i = 0; i < lines.count(); ++i) {
         const RowView line = lines.at(i);
         const double retail = line.number("LSJ");
         if (isForAll && retail == 0 && line.number("LSJ_OLD") != 0)
             lost << line.text("YPMC");
-        if (!changedPrices(line).isEmpty() && retail > 0 && line.number("HYJ") > retail)
+        const QList<PriceChange> changes = changedPrices(line);
+        if (!changes.isEmpty() && retail > 0 && line.number("HYJ") > retail)
             dearer << line.text("YPMC");
+        const Row drug = drugOf.value(keyText({line.value("YPBM")}));
+        if (drug && std::ranges::any_of(changes, [&](const PriceChange& change) {
+                return change.after > 0 && change.after < drug.number("ZDJ");
+            }))
+            tooLow << line.text("YPMC");
     }
     if (posting == Posting::Audit)
-        for (const QString& question : {lostPriceQuestion(lost), priceQuestion(dearer, "的会员价高于零售价")})
+        for (const QString& question : {lostPriceQuestion(lost), priceQuestion(dearer, "的会员价高于零售价"),
+                                        priceQuestion(tooLow, "的售价低于最低售价，不能销售")})
             if (!question.isEmpty() && !asker.confirm(question))
                 return false;
     return GoodsDocument::ask(posting, asker);

@@ -53,6 +53,10 @@ TEST_P(Prices, APromotionHoldsToItsLastDay) {
     asker.yes = false;
     EXPECT_FALSE(promotion.post(Posting::Audit, asker));
     EXPECT_TRUE(asker.questions.last().contains("会员价高于零售价"));
+    type(promotion, promotion.lines.at(0), "HYJ", "9");
+    run->execute("update BM_YP set ZDJ = 9.5 where BM = 'A1'");
+    EXPECT_FALSE(promotion.post(Posting::Audit, asker));
+    EXPECT_TRUE(asker.questions.last().contains("低于最低售价"));
     ASSERT_EQ(audit(promotion), "");
     EXPECT_EQ(SellingPrices("01", "A1", FormDM->BusinessDate.addDays(30)).of("LSJ").amount, 9);
     EXPECT_EQ(SellingPrices("01", "A1", FormDM->BusinessDate.addDays(31)).of("LSJ").amount, 12);
