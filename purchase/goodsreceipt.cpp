@@ -3,7 +3,6 @@
 #include "core/rules/context.h"
 #include "core/rules/documentkinds.h"
 #include "core/rules/rounding.h"
-#include "documents/goods/batches.h"
 #include "documents/goods/incoming.h"
 #include "documents/goods/sellingprices.h"
 #include "documents/openquantities.h"

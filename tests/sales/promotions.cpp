@@ -30,6 +30,10 @@ struct Promotions : DocumentTest {
         for (const QString& term : terms.split(' '))
             run->execute("update BM_ZPCX set " + term.section('=', 0, 0) + " = ?", {term.section('=', 1)});
     }
+    void requireCodesOfA1() {
+        run->execute("update BM_YP set JG_FLAG = 'T', ID = '8123456' where BM = 'A1'");
+        FormDM->SupervisionCodeRequired = true;
+    }
     // "M1 3 6" is a line with 3 pieces for 6.00.
     static QStringList linesOf(const Sale& sale) {
         QStringList result;
@@ -126,8 +130,7 @@ TEST_P(Promotions, APackThatCameWithADrugIsForSaleAgainWithoutIt) {
 }
 
 TEST_P(Promotions, ThePacksOfAPromotedDrugAreForSaleAgainWhenTheyAreTakenOff) {
-    run->execute("update BM_YP set JG_FLAG = 'T', ID = '8123456' where BM = 'A1'");
-    FormDM->SupervisionCodeRequired = true;
+    requireCodesOfA1();
     for (const char* terms : {"MZSL=1 ZSJE=1", "MZSL=1 ZSSL=1"}) {
         promote("A1", terms);
         Sale sale;
@@ -142,8 +145,7 @@ TEST_P(Promotions, ThePacksOfAPromotedDrugAreForSaleAgainWhenTheyAreTakenOff) {
 
 TEST_P(Promotions, WhatWasAddedToASupervisedDrugComesBackWithoutACode) {
     const QString pack = "81234560000000000001";
-    run->execute("update BM_YP set JG_FLAG = 'T', ID = '8123456' where BM = 'A1'");
-    FormDM->SupervisionCodeRequired = true;
+    requireCodesOfA1();
     for (const char* terms : {"MZSL=1 ZSJE=1", "MZSL=1 ZSSL=1"}) {
         promote("A1", terms);
         Sale sale;
