@@ -15,17 +15,20 @@ struct Comparison {
     double engine, bare; // milliseconds
 };
 
-// Both in turns, so that whatever else keeps the machine busy delays both.
+// Both in turns, so that whatever else keeps the machine busy delays both. Each begins every other time, for
+// the second finds some of its pages warmed.
 Comparison compare(int rounds, const std::function<void()>& prepare, const std::function<void()>& engine,
                    const std::function<void()>& bare) {
     QList<double> byEngine, byHand;
     for (int round = -1; round < rounds; ++round) {
         prepare();
-        const double first = milliseconds(engine), second = milliseconds(bare);
+        const bool engineFirst = round % 2 == 0;
+        const double first = milliseconds(engineFirst ? engine : bare);
+        const double second = milliseconds(engineFirst ? bare : engine);
         if (round < 0) // prepares the statements
             continue;
-        byEngine << first;
-        byHand << second;
+        byEngine << (engineFirst ? first : second);
+        byHand << (engineFirst ? second : first);
     }
     return {median(byEngine), median(byHand)};
 }
@@ -119,20 +122,25 @@ Comparison compareSales(const AccountSet& set) {
     const QStringList drugs = bestStockedDrugs(500);
     Bare bare(set);
     AgreeingAsker asker;
-    Sale sale;
-    sale.options.atCounter = true;
-    int round = 0;
+    Sale byEngine, byHand;
+    int next = 0;
+    const auto fill = [&](Sale& sale) {
+        sale.options.atCounter = true;
+        sale.startNew();
+        for (int i = 0; i < 5; ++i)
+            sale.enterDrug(drugs[next++], DrugEntry::Scanned, asker);
+        payAll(sale, PaidBy::Cash);
+    };
     return compare(
         40,
         [&] {
-            sale.startNew();
-            for (int i = 0; i < 5; ++i)
-                sale.enterDrug(drugs[round * 5 + i], DrugEntry::Scanned, asker);
-            ++round;
-            payAll(sale, PaidBy::Cash);
+            fill(byEngine);
+            fill(byHand);
+            for (int i = 0; i < byHand.lines.count(); ++i)
+                byHand.lines.at(i).set("XSCB", 1); // the engine finds it while it posts
         },
-        [&] { sale.post(Posting::Audit, asker); },
-        [&] { sellByHand(bare, sale, NextDocumentNumber("XSD")); });
+        [&] { byEngine.post(Posting::Audit, asker); },
+        [&] { sellByHand(bare, byHand, NextDocumentNumber("XSD")); });
 }
 
 Comparison compareReceipts(const AccountSet& set) {
