@@ -357,6 +357,10 @@ void StaffRecord::check() const {
         requirePartner(head(), "MRKH", false);
     if (!login.isEmpty() && isTaken("DLMC", login))
         throw Failure("登录名称[" + login + "]已被使用！");
+    // The head office gets the documents of all stores, and every account set begins with this administrator.
+    if (FormDM->AccountSetType != 0 && !login.isEmpty() &&
+        (head().isEmpty("ID") || head().text("ID") == AdministratorCode))
+        throw CheckFailure("请填写[单据号码标识]，它不能与总店和其它门店的相同！", "ID");
     if (!head().isEmpty("ID") && isTaken("ID", head().text("ID")))
         throw Failure("单据号码标识[" + head().text("ID") + "]已被使用！");
 }

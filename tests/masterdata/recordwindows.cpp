@@ -260,6 +260,19 @@ TEST_P(Records, EmployeesAreToldApartByNameLoginAndNumber) {
     EXPECT_EQ(refusalOf([&] { li.setEnabled(true); }), "已有名称为[李丽]的员工，请加以区别！");
 }
 
+TEST_P(Records, WhoeverLogsInInAStoreHasHisOwnDocumentNumbers) {
+    const QScopeGuard back([] { FormDM->AccountSetType = 0; });
+    FormDM->AccountSetType = 1;
+    StaffRecord li;
+    newEmployee(li, "李丽", "lili");
+    for (const char* mark : {"", "0000"}) {
+        li.head().set("ID", mark);
+        EXPECT_EQ(refusalOf([&] { li.save(); }), "请填写[单据号码标识]，它不能与总店和其它门店的相同！");
+    }
+    li.head().set("ID", "E1");
+    EXPECT_EQ(refusalOf([&] { li.save(); }), "");
+}
+
 TEST_P(Records, WhoeverHasMoneyToHandOverStaysAndKeepsItUnderANewName) {
     StaffRecord li;
     newEmployee(li, "李丽");
