@@ -504,14 +504,17 @@ QList<Row> Sending::lacking(const Register& entries, const QList<Row>& rows, Out
     const auto known = groupedBy(present, entries.key);
     QList<Row> fresh;
     for (const Row& row : rows)
-        if (const QList<Row> same = known.value(keyText({row.value(entries.key)})); same.isEmpty())
+        if (const QList<Row> same = known.value(keyText({row.value(entries.key)})); same.isEmpty()) {
+            if (to_.isFile && row.isEmpty(entries.day)) // by it whoever receives the file knows who is new
+                row.set(entries.day, fileDay_);
             fresh << row;
-        else if (entries.nameOf(same.first()) == entries.nameOf(row))
+        } else if (entries.nameOf(same.first()) == entries.nameOf(row)) {
             outcome.sent << SentRow(entries.table, row);
-        else
+        } else {
             outcome.failures << QString("%1[%2]没有上传：在门店是[%3]，在总店却是[%4]！")
                                     .arg(entries.title, row.text(entries.key), entries.nameOf(row),
                                          entries.nameOf(same.first()));
+        }
     return fresh;
 }
 
@@ -536,7 +539,7 @@ Outcome Sending::addPartners(const BusinessRequest& request) {
         const QString code = keyText({partner.value("BM")}), title = toCome.value(code);
         const QString advice = !request.withPartners ? "请选中[新增往来单位(会员)]一起上传！"
                                : partner.isEmpty("DJRQ") && from_.isFile
-                                   ? "请门店再发送一次他登记以来的单据！"
+                                   ? "请门店再发送一次他登记以来的单据(没有[登记日期]的先填写)！"
                                : !title.isEmpty() ? "请在后台的[数据接口]中连同" + title + "一起上传！"
                                                   : QString();
         if (advice.isEmpty())

@@ -130,7 +130,7 @@ TEST_P(StoresBusiness, NewPartnersFollowTheirDocumentsAndWhoIsUnknownOrSomebodyE
               "销售出库单: 1 条没有接收，因为[M1]在门店是[李娜]，在总店却是[王芳]！同一人请先改成同样的名称，"
               "否则请在门店另行登记后更正单据\n"
               "往来单位[M1]没有上传：在门店是[李娜]，在总店却是[王芳]！\n"
-              "往来单位[K3 旧诊所]没有上传：请门店再发送一次他登记以来的单据！");
+              "往来单位[K3 旧诊所]没有上传：请门店再发送一次他登记以来的单据(没有[登记日期]的先填写)！");
     const QString balances = "select BM, MC, YINSYE from BM_WLDW where BM in ('K2', 'K3', 'M1') order by BM";
     EXPECT_EQ(there(balances), "K2 新诊所 12\nM1 王芳 0");
     EXPECT_EQ(there("select CARD from HY_CARD"), "C1");
@@ -402,6 +402,20 @@ TEST_P(StoresBusiness, ANewMembersMoneyCountsOnceWhateverIsSentFirst) {
         EXPECT_EQ(sendDay(8), "");
         EXPECT_EQ(there(money), "80");
     });
+}
+
+// G1 was there when the store began to send.
+TEST_P(StoresBusiness, WhoeverHasNoDayOfRegistrationArrivesByFileToo) {
+    const QString balances = "select BM, YINFYE from BM_WLDW where BM in ('G1', 'G2') order by BM";
+    run->execute("insert into BM_WLDW (BM, MC, DWLX, YINFYE) values ('G1', '我的供货商', 1, 5)");
+    add("RKD_ZB", "'ID':'R1','DWBM':'G1','ZHJ':5,'YJS':5,'WJS':5");
+    EXPECT_TRUE(office->receiveByFile(request()).contains("没有[登记日期]的先填写"));
+
+    run->execute("update BM_WLDW set DJRQ = '2026-09-08' where BM = 'G1'");
+    run->execute("insert into BM_WLDW (BM, MC, DWLX, YINFYE) values ('G2', '新药厂', 1, 100)");
+    add("RKD_ZB", "'ID':'R2','DWBM':'G2','ZHJ':100,'YJS':100,'WJS':100");
+    EXPECT_EQ(office->receiveByFile(request()), "");
+    EXPECT_EQ(there(balances), "G1 5\nG2 100");
 }
 
 TEST_P(StoresBusiness, ANewPartnerWaitsForHisDocumentsThatTheTillDoesNotSend) {
