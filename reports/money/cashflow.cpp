@@ -185,8 +185,10 @@ ReportDefinition receiptsAndPaymentsByMethod() {
                        amountColumns(),
             .rows =
                 [](const ReportRequest& asked) {
-                    return sumBy({"名称", {"BM", "J.BM", "MC", "(select MC from BM_JSFS where BM = J.BM)"}},
-                                 asked);
+                    return sumBy(
+                        {"名称",
+                         {"BM", "J.BM", "MC", "coalesce((select MC from BM_JSFS where BM = J.BM), J.MC)"}},
+                        asked);
                 },
             .frozenColumns = 2,
             .hint = "双击 －收款付款情况分析",

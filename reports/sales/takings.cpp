@@ -32,11 +32,13 @@ QList<GridColumn> usualMethods() {
 DocumentSums byMethod(const ReportRequest& asked) {
     DocumentSums sums{.key = groupingOf(asked).key, .passes = {}, .totalField = "MC", .totalName = "合计"};
     for (const auto& [kind, sign] : {std::pair("XSD", 1), {"XTD", -1}, {"CZD", 1}, {"SKD", 1}})
-        sums.passes << SumPass{.tables = QString("%1_ZB Z join %1_JS J on J.ID = Z.ID").arg(kind),
-                               .where = auditedIn(asked),
-                               .sums = {{"HJ", "J.JSJE"}, {"J", "J.JSJE"}},
-                               .sign = sign,
-                               .spread = SumSpread{"J", "J.BM", "(select MC from BM_JSFS where BM = J.BM)"}};
+        sums.passes << SumPass{
+            .tables = QString("%1_ZB Z join %1_JS J on J.ID = Z.ID").arg(kind),
+            .where = auditedIn(asked),
+            .sums = {{"HJ", "J.JSJE"}, {"J", "J.JSJE"}},
+            .sign = sign,
+            .spread =
+                SumSpread{"J", "J.BM", "coalesce((select MC from BM_JSFS where BM = J.BM), max(J.MC))"}};
     return sums;
 }
 

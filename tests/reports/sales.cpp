@@ -215,22 +215,24 @@ TEST_P(SalesReports, TakingsHaveAColumnForEveryMethodThatOccurs) {
     for (const auto& [kind, name, method, amount] : {std::tuple("XSD", "小李", "01", 39),
                                                      {"XTD", "小李", "01", 10},
                                                      {"CZD", "小李", "02", 200},
-                                                     {"SKD", "小王", "01", 50},
+                                                     {"SKD", "小王", "77", 50},
                                                      {"XSD", "小张", "01", 7},
                                                      {"XTD", "小张", "01", 7}}) {
         const QString id = QString::number(++number);
         run->execute(
             QString("insert into %1_ZB (ID, RQ, SH, BMBM, JBRMC) values (?, ?, 'T', '01', ?)").arg(kind),
             {id, today, name});
-        run->execute(QString("insert into %1_JS (ID, XH, BM, JSJE) values (?, 1, ?, ?)").arg(kind),
-                     {id, method, amount});
+        run->execute(
+            QString("insert into %1_JS (ID, XH, BM, MC, JSJE) values (?, 1, ?, '团购', ?)").arg(kind),
+            {id, method, amount});
     }
     ReportForm form(salesTakings());
     form.run();
     EXPECT_EQ(column(form.rows(), "MC"), "小张 小王 小李 合计");
     EXPECT_EQ(numbers(form.rows(), "HJ"), "- 50 229 279");
     EXPECT_EQ(numbers(form.rows(), "J02"), "- - 200 200");
-    EXPECT_EQ(form.grid()->caption(form.grid()->columns().last().field), "存款");
+    EXPECT_EQ(form.grid()->caption("J02"), "存款");
+    EXPECT_EQ(form.grid()->caption("J77"), "团购") << "a store's own method";
     EXPECT_FALSE(form.grid()->isShown("J03"));
     click(form, "按审核人汇总");
     EXPECT_TRUE(form.rows().isEmpty());
