@@ -106,6 +106,10 @@ DataGrid* ClimateForm::makeGrid() {
     grid_ = new DataGrid(&month_.rows, columns);
     grid_->setObjectName("DBGridEh1");
     grid_->setFrozenColumns(1);
+    grid_->entryRule = [this](const Row& day, const QString&, const QString& text) -> EntryResult {
+        month_.checkEntry(day, text);
+        return text;
+    };
     grid_->changed = [this](const Row& day, const QString& field) { month_.entered(day, field); };
     LoadGridLayout(grid_, objectName());
     return grid_;

@@ -14,6 +14,8 @@ public:
 
     // A month that nobody has written in yet has its days all the same.
     void open(const QString& department, int year, int month);
+    // Nobody has read a thermometer of tomorrow. What stands there by mistake may be emptied.
+    void checkEntry(const RowView& day, const QString& text) const;
     // Who writes into half a day first is its recorder.
     void entered(const Row& day, const QString& field);
     void save();

@@ -1,5 +1,11 @@
-#include "gsp/registers/climatemonth.h"
+#include "core/rules/context.h"
+#include "core/ui/choicebox.h"
+#include "core/ui/datagrid.h"
+#include "gsp/registers/climateform.h"
+#include "tests/support/refusal.h"
 #include "tests/support/run.h"
+
+#include <QAction>
 
 namespace {
 
@@ -30,6 +36,20 @@ TEST_P(Climate, AMonthIsWrittenDayByDay) {
     again.remove();
     EXPECT_EQ(again.rows.count(), 29);
     EXPECT_EQ(run->value("select count(*) from GSP_WSDJLB").toInt(), 31) << "other months stay";
+}
+
+TEST_P(Climate, NobodyReadsTomorrowsThermometer) {
+    ClimateForm form;
+    auto* grid = form.findChild<DataGrid*>("DBGridEh1");
+    const auto refusal = [&](int yearsAhead, const QString& text) {
+        form.findChild<ChoiceBox*>("ComboBox1")
+            ->setValue(QString::number(FormDM->BusinessDate.year() + yearsAhead));
+        form.findChild<QAction*>("tbHZ")->trigger();
+        return refusalOf([&] { grid->entryRule(grid->dataset()->at(0), "SW_KN_WD", text); });
+    };
+    EXPECT_EQ(refusal(1, "18"), "[日期]不能晚于今天！");
+    EXPECT_EQ(refusal(1, ""), "") << "mistakes of before can go";
+    EXPECT_EQ(refusal(-1, "18"), "");
 }
 
 } // namespace

@@ -1,4 +1,5 @@
 #include "gsp/registers/registers.h"
+#include "core/data/catalogue.h"
 #include "core/data/limits.h"
 #include "core/excel/excelreader.h"
 #include "core/rules/login.h"
@@ -451,15 +452,20 @@ TEST_P(Registers, DaysFollowEachOther) {
     }
 }
 
-TEST_P(Registers, OnlyPlansLieAhead) {
+TEST_P(Registers, OnlyPlansAndNoticesLieAhead) {
+    const QStringList ahead = {"GSP_YGPXJHYLB", "GSP_YHJH_ZB", "GSP_JCJH_ZB",
+                               "GSP_TSTZD",     "GSP_JTTZD",   "GSP_YSD"};
     const QString tomorrow = FormDM->BusinessDate.addDays(1).toString(Qt::ISODate);
-    const auto enter = [&](const char* table, const char* day) {
-        return readEntry(Dataset::ofTable(table).column(day), 0, "日期", tomorrow);
+    const auto refusal = [&](const Column& day) {
+        return refusalOf([&] { readEntry(day, 0, "日期", tomorrow); });
     };
-    EXPECT_THROW(enter("GSP_BFYPXHB", "XHRQ"), Failure);
-    EXPECT_THROW(enter("GSP_YHJL", "RQ"), Failure);
-    EXPECT_EQ(enter("GSP_YHJH_ZB", "RQ"), tomorrow);
-    EXPECT_EQ(enter("GSP_YGPXJHYLB", "PXSJ"), tomorrow);
+    for (const TableInfo& table : Catalogue::instance().tables())
+        for (const Column& column : table.columns)
+            if (table.name.startsWith("GSP_") && column.isDate() && Limits::of(column).isFilled)
+                EXPECT_EQ(refusal(column).isEmpty(), ahead.contains(table.name))
+                    << qPrintable(table.name + "." + column.name);
+    for (const auto& [table, day] : {std::pair("SHD_ZB", "DHSJ"), {"YSD_MX", "DHRQ"}, {"GSP_SBSYJL", "TZSJ"}})
+        EXPECT_EQ(refusal(Dataset::ofTable(table).column(day)), "[日期]不能晚于今天！") << table;
 }
 
 TEST_P(Registers, OnlyTheSignerChangesWhatHeSigned) {
