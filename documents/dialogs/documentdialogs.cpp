@@ -236,8 +236,9 @@ std::optional<CodeName> SignOff(QWidget* owner, const QString& department, const
     const Dataset people = database().select("select BM, MC from BM_YG where QY_FLAG = 'T' and BMBM like ? "
                                              "escape '!' and GW like ? escape '!' and BM <> ? order by BM",
                                              {beginningWith(department), containing(post), first}, "BM_YG");
+    const QString whose = department.isEmpty() ? QString() : "为[" + LookupName("BM_BM", department) + "]";
     if (WarnIf(owner, people.isEmpty(),
-               "没有可以签字的员工！\n\n请在[基础资料->员工资料]中设置[" + post + "]的员工！"))
+               "没有可以签字的员工！\n\n请在[基础资料->员工资料]中" + whose + "设置[" + post + "]的员工！"))
         return std::nullopt;
 
     QDialog dialog(owner);
