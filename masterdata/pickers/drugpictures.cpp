@@ -27,6 +27,7 @@ public:
         : QDialog(owner), drug_(drug), pictures_(drug), notes_(drugNotes(drug)) {
         setObjectName("TFormShowPicture");
         setWindowTitle("药品图片(例)" + stockOf(department));
+        setProperty("refusesScans", true);
 
         auto* numbers = new QHBoxLayout;
         for (int i = 1; i <= DrugPictures::most; ++i) {
@@ -42,6 +43,7 @@ public:
 
         text_ = new FieldForm(&notes_, {{{.field = "YT", .caption = "功能主治", .kind = FieldKind::Memo}}});
         text_->changed = [this](const QString&) { isNoteChanged_ = true; };
+        text_->setReadOnly("YT", !hasOtherRight("YPTZ")); // the till shows it to every cashier
 
         auto* commands = new QHBoxLayout;
         const auto button = [&](const char* name, const QString& text, const std::function<void()>& run) {

@@ -7,6 +7,8 @@
 #include "sales/buyeridentity.h"
 #include "tests/support/documents/windowtest.h"
 
+#include <QPlainTextEdit>
+
 namespace {
 
 const QStringList codes = {"06900234", "0690123456789", "06901234567890123456"}; // of M1
@@ -173,7 +175,14 @@ TEST_P(ScannerTest, AScanIsNoPaymentAndNoName) {
         scan("110101199003077432");
         EXPECT_EQ(number->text(), "110101199003077432") << "from a card reader";
     });
-    EXPECT_EQ(dialogs, 4);
+    const auto lookAtDrug = [] { QTest::keyClick(form, Qt::Key_T, Qt::ControlModifier); };
+    whileOpen(lookAtDrug, [&](QWidget* dialog) {
+        auto* notes = dialog->findChild<QPlainTextEdit*>("YT");
+        notes->setFocus();
+        scan(codes[0]);
+        EXPECT_EQ(notes->toPlainText(), "");
+    });
+    EXPECT_EQ(dialogs, 5);
     EXPECT_TRUE(isReady());
     scan(codes[2]);
     EXPECT_EQ(lines().sum("XS"), 2);

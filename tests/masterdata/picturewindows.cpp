@@ -8,6 +8,7 @@
 #include <QAbstractButton>
 #include <QDialog>
 #include <QImageWriter>
+#include <QPlainTextEdit>
 
 namespace {
 
@@ -165,6 +166,7 @@ TEST_F(PictureWindow, TakesShowsAndDeletesPictures) {
         boxes.clear();
         click(dialog, "btCapture");
         EXPECT_EQ(boxes.size(), 1);
+        EXPECT_TRUE(dialog.findChild<QPlainTextEdit*>("YT")->isReadOnly());
     };
     ShowDrugPictures(nullptr, "A1", "01");
 }
