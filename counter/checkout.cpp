@@ -66,7 +66,8 @@ bool takeBack(SalesReturn& goods, Asker& asker, const std::function<bool(Insuran
         return false;
     goods.checkSettlement();
     return goods.storedAtLeast([&] {
-        if (goods.head().number("XJS") == 0 && !asker.confirm("您确信[本次现付]为零吗？"))
+        const bool paysNothing = goods.head().number("XJS") == 0;
+        if (paysNothing ? !asker.confirm("您确信[本次现付]为零吗？") : !goods.acceptOwed(asker))
             return false;
         if (!goods.authorize(asker))
             return false;

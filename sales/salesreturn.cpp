@@ -541,13 +541,15 @@ QList<StockMove> SalesReturn::stockMoves(const RowView& line) const {
 }
 
 // Members and passers-by get their money at once.
-bool SalesReturn::ask(Posting posting, Asker& asker) {
-    if (!SalesDocument::ask(posting, asker))
-        return false;
+bool SalesReturn::acceptOwed(Asker& asker) const {
     const double owed = snapped(head().number("WJS") - unpaid());
-    return posting == Posting::Unaudit || owed <= 0 || !customer() || customer().integer("DWLX") < 3 ||
+    return owed <= 0 || !customer() || customer().integer("DWLX") < 3 ||
            asker.confirm("[" + head().text("DWMC") + "]还有" + ShortestNumber(owed) +
                          "元没有退还，您确信要审核吗？");
+}
+
+bool SalesReturn::ask(Posting posting, Asker& asker) {
+    return SalesDocument::ask(posting, asker) && (posting == Posting::Unaudit || acceptOwed(asker));
 }
 
 // Of what was paid with them.

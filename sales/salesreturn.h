@@ -25,6 +25,7 @@ public:
     bool authorize(Asker& asker) override;
     bool needsCard() const override { return head().isEmpty("SHR") && SalesDocument::needsCard(); }
     bool ask(Posting posting, Asker& asker) override;
+    bool acceptOwed(Asker& asker) const; // what the customer hasn't got back yet
     bool askAboutStock(Asker& asker) override;
 
 protected:

@@ -169,6 +169,17 @@ TEST_P(CounterReturn, MoneyComesBackTheWayItWasPaid) {
     EXPECT_EQ(proposed, "0 18 2 6 0 9 2 3 ");
 }
 
+// Cashiers hand out what the window shows as due.
+TEST_P(CounterReturn, NobodyIsOwedTheRestUnasked) {
+    copy(sell());
+    asker.yes = false;
+    EXPECT_EQ(takeBack(PaidBy::Cash, 2.4), "");
+    EXPECT_FALSE(posted);
+    EXPECT_EQ(asker.questions, QStringList("[张三]还有21.6元没有退还，您确信要审核吗？"));
+    EXPECT_EQ(takeBack(PaidBy::Cash, 24), "");
+    EXPECT_TRUE(posted) << asker.questions.join('\n').toStdString();
+}
+
 TEST_P(CounterReturn, WhatComesBackWithOtherSalesIsPaidBackAsItWasPaid) {
     const QString byCard = sell(), inCash = sell();
     payWith(PaidBy::StoredValue, byCard, 12);
