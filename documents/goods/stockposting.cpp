@@ -75,16 +75,17 @@ QList<QVariantList> batchesOf(const QList<StockMove>& moves) {
     return batches;
 }
 
-// Goods of one batch that arrive or are found under another expiry date than those which are there. Without a
-// batch, the newest date is the best guess.
+// Goods of one batch that arrive or are found under another expiry date than those which are there, or than
+// somebody has read on the last ones. Without a batch, the newest date is the best guess.
 QDate contradictedExpiry(const RowView& stock, const StockMove& move) {
     QDate expiry;
     for (const auto& [field, value] : move.details)
         if (field == "YXQZ")
             expiry = value.toDate();
     const QDate known = stock.date("YXQZ");
-    const bool differs = (move.isDelivery || move.isRead) && !move.batch.isEmpty() && onShelf(stock) > 0 &&
-                         known.isValid() && expiry.isValid() && expiry != known;
+    const bool holds = known.isValid() && (onShelf(stock) > 0 || stock.date("XQGZ") == known);
+    const bool differs = (move.isDelivery || move.isRead) && !move.batch.isEmpty() && holds &&
+                         expiry.isValid() && expiry != known;
     return differs ? expiry : QDate();
 }
 
@@ -250,8 +251,9 @@ QList<StockQuestion> planStock(Database& database, const QList<StockMove>& moves
         const bool isAskedLoss = move.loss == StockMove::Loss::Asked && isLoss(row, move);
         if (const QDate other = contradictedExpiry(row, move); other.isValid())
             ask(QString(
-                    "当前行药品的批号[%1]已有库存，其有效期至%2，而本单为%3！将以较早的日期为准，您确信吗？")
-                    .arg(move.batch, row.date("YXQZ").toString(Qt::ISODate), other.toString(Qt::ISODate)));
+                    "当前行药品的批号[%1]%2有库存，其有效期至%3，而本单为%4！将以较早的日期为准，您确信吗？")
+                    .arg(move.batch, onShelf(row) > 0 ? "已" : "曾", row.date("YXQZ").toString(Qt::ISODate),
+                         other.toString(Qt::ISODate)));
         moveRow(row, move, arriving[i], action);
         if (leaving && move.available < 0)
             leaving(move, row);

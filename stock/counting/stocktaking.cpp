@@ -310,14 +310,14 @@ QList<StockMove> Stocktaking::stockMoves(const RowView& line) const {
     return {move};
 }
 
-// A mistyped expiry date goes with its count.
+// A mistyped expiry date goes with its count. Nobody may have read the one of before.
 static void correctExpiry(const Row& batch, const Row& line, bool isAudit) {
     if (isAudit)
         line.set("YXQZ_OLD", batch.value("YXQZ"));
     else if (batch.value("YXQZ") != line.value("YXQZ") || line.isEmpty("YXQZ_OLD"))
         return;
-    for (const char* field : {"YXQZ", "XQGZ"})
-        batch.set(field, line.value(isAudit ? "YXQZ" : "YXQZ_OLD"));
+    batch.set("YXQZ", line.value(isAudit ? "YXQZ" : "YXQZ_OLD"));
+    batch.set("XQGZ", isAudit ? line.value("YXQZ") : QVariant());
 }
 
 void Stocktaking::correctBatches(const Booking& booking) {

@@ -116,4 +116,6 @@ void OpeningStock::book(const Booking& booking) {
     if (!booking.isReceived)
         learnShelfLives(booking, lines);
     GoodsDocument::book(booking);
+    if (!booking.isAudit())
+        forgetDates(booking, stockDepartment(), {}, lines);
 }

@@ -112,7 +112,9 @@ struct BatchLife : DocumentTest {
             run->execute("delete from KC_KCDTB where KCSL = 0 and KYSL = 0");
             return {};
         }
-        return unaudit(*documents.back());
+        if (what == "correct") // the first document, with nothing changed
+            return unaudit(*documents.front()) + audit(*documents.front());
+        return unaudit(where == "first" ? *documents.front() : *documents.back());
     }
     // "01 15 late stopped": what each department has, until when.
     QString state() {
@@ -155,6 +157,16 @@ TEST_P(BatchLife, KeepsTheEarlierExpiryAndEveryStop) {
         {{"receive 01 5 early", "count 01 4 late"}, "01 4 late"},
         {{"receive 01 5 early", "count 01 6 late", "take back"}, "01 5 early"},
         {{"receive 01 5 late", "count 01 5 early", "receive 01 1 early", "take back"}, "01 5 early"},
+        {{"receive 01 5 late", "count 01 5 early", "correct"}, "01 5 early"},
+        {{"receive 01 5 late", "count 01 5 early", "sell 01 5", "receive 01 1 late"}, "01 1 early"},
+        {{"receive 01 5 late", "send 01 5", "count 02 5 early", "sell 02 5", "receive 01 1 late", "send 01 1"},
+         "01 0 late, 02 1 early"},
+        {{"count 01 5 late", "receive 01 1 early", "take back"}, "01 5 late"},
+        // whatever was mistyped before
+        {{"receive 01 5 early", "receive 01 5 late", "count 01 9 late", "take back", "take first"},
+         "01 5 late"},
+        {{"receive 01 5 late", "sell 01 5", "receive 01 2 early", "take back", "return 01 1 late"},
+         "01 1 late"},
         {{"receive 01 5 early", "receive 02 5 late", "send 01 2"}, "01 3 early, 02 7 early"},
         {{"receive 01 5 early", "sell 01 5", "tidy", "take back"}, "01 5 early"},
         // stops
@@ -171,6 +183,7 @@ TEST_P(BatchLife, KeepsTheEarlierExpiryAndEveryStop) {
     for (const Case& c : cases) {
         for (const char* table : {"KC_KCDTB", "RKD_MX", "BYD_MX", "GSP_TSTZD", "GSP_JTTZD"})
             run->execute(QString("delete from ") + table);
+        documents.clear();
         for (const QString& text : c.steps)
             EXPECT_EQ(step(text), "") << c.steps.join(", ").toStdString() << ": " << text.toStdString();
         EXPECT_EQ(state(), c.state) << c.steps.join(", ").toStdString();
