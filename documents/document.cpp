@@ -56,7 +56,8 @@ void requireExisting(const RowView& row, const QString& field, const QVariant& c
 
 // What later documents change of an audited one.
 const QStringList movedByOthers = {"EJS", "WJS", "YDSL", "WDSL",   "YFSL",   "WFSL", "YTSL",
-                                   "ETX", "WTX", "PZH",  "ID_JBD", "ID_CFD", "NR",   "YY"};
+                                   "ETX", "WTX", "PZH",  "ID_JBD", "ID_CFD", "NR",   "YY",
+                                   "QR",  "QRR", "QRRQ", "YS",     "YSR",    "YSRQ"};
 
 void takeFields(Dataset& shown, const Dataset& stored, const QStringList& fields) {
     for (int i = 0; i < shown.count() && shown.count() == stored.count(); ++i)

@@ -117,6 +117,8 @@ TEST_P(Moves, InTwoStepsTheAcceptanceBooksTheTargetOnce) {
     EXPECT_NE(take(acceptanceStep, true), "") << "not received yet";
     ASSERT_EQ(take(receiptStep, true), "");
     EXPECT_EQ(sum("KCSL"), 8);
+    EXPECT_EQ(refusalOf([&] { transfer.save(SaveMode::BeforeOutput); }), "") << "nobody has changed it";
+    EXPECT_EQ(transfer.state(), "已收货");
     EXPECT_EQ(unaudit(transfer), "该单已确认收货，取消审核前，请先取消收货！");
     ASSERT_EQ(take(acceptanceStep, true), "");
     EXPECT_NE(take(acceptanceStep, true), "");
