@@ -1,6 +1,7 @@
 #include "documents/goods/sellingprices.h"
 
 #include "core/rules/context.h"
+#include "core/rules/periods.h"
 #include "documents/booking.h"
 #include "documents/rowsbykey.h"
 
@@ -50,6 +51,8 @@ void followSellingPrices(Dataset& lines, const QString& department, int first) {
     for (int i = first; i < lines.count(); ++i) {
         const Row line = lines.at(i);
         const QString key = keyText({line.text("YPBM")});
+        if (line.has("JJ") && drugOf.contains(key))
+            line.set("JJ", drugOf[key].value("JJ"));
         for (const QString& price : sellingPrices) {
             if (!line.has(price) || !drugOf.contains(key))
                 continue;
@@ -74,6 +77,30 @@ QList<PriceChange> changedPrices(const Dataset& lines) {
     for (int i = 0; i < lines.count(); ++i)
         changes += changedPrices(lines.at(i), i);
     return changes;
+}
+
+QStringList heldByPromotions(const QString& department, const QList<PriceChange>& changes) {
+    QVariantList codes;
+    for (const PriceChange& change : changes)
+        codes << change.drug;
+    Condition running{"Z.SH = 'T' and Z.SSSJ1 <= ? and Z.SSSJ2 >= ?",
+                      {FormDM->BusinessDate, FormDM->BusinessDate}};
+    if (!department.isEmpty())
+        running += {"Z.BMBM in ('%', ?)", {department}};
+    QStringList names;
+    for (const QVariantList& group : inGroups(codes)) {
+        Dataset held = FormDM->MainConnection->select(
+            "select M.* from CXD_MX M join CXD_ZB Z on Z.ID = M.ID where M.YPBM in " +
+                marksFor(group.size()) + " and " + running.sql + " order by Z.RQ, Z.ID, M.XH desc",
+            group + running.values, "CXD_MX");
+        const QHash<QString, Row> heldOf = rowsByKey(held, "YPBM"); // the newest promotion counts
+        for (const PriceChange& change : changes)
+            if (const RowView line = heldOf.value(keyText({change.drug}));
+                line && line.number(change.price) > 0 && line.number(change.price) != change.after)
+                names << line.text("YPMC");
+    }
+    names.removeDuplicates();
+    return names;
 }
 
 QString priceQuestion(const QStringList& drugs, const QString& prices) {

@@ -12,7 +12,8 @@ double priceInForce(const RowView& own, const RowView& drug, const QString& pric
 // The line takes the prices in force in a department, or without one the drug's, each twice: lines hold it
 // beside the one that they were entered over, as LSJ and LSJ_OLD.
 void takeSellingPrices(const Row& line, const RowView& drug, const QString& department);
-// Others are in force for these lines, from the first on: those that the user hasn't changed follow.
+// Others are in force for these lines, from the first on: those that the user hasn't changed follow, and so
+// does the purchase price where lines show it.
 void followSellingPrices(Dataset& lines, const QString& department, int first = 0);
 
 // A selling price that a line has changed.
@@ -23,6 +24,10 @@ struct PriceChange {
 };
 QList<PriceChange> changedPrices(const RowView& line, int position = 0);
 QList<PriceChange> changedPrices(const Dataset& lines);
+
+// The names of drugs that are sold at another price until a promotion ends: it holds all of a drug's prices,
+// also those that it hasn't lowered.
+QStringList heldByPromotions(const QString& department, const QList<PriceChange>& changes);
 
 // Asks whether drugs of these names may have such prices; "" when there are none.
 QString priceQuestion(const QStringList& drugs, const QString& prices);

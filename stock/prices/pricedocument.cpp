@@ -20,7 +20,7 @@ void PriceDocument::opened() {
         from_ = head().date("SSSJ1");
         until_ = head().date("SSSJ2");
     }
-    if (!is.isPromotion && !isNew() && !isAudited()) // the draft may be old
+    if (!isNew() && !isAudited()) // the draft may be old
         followSellingPrices(lines, pricedDepartment());
 }
 
@@ -119,9 +119,13 @@ bool PriceDocument::ask(Posting posting, Asker& asker) {
             }))
             tooLow << line.text("YPMC");
     }
+    QStringList held;
+    if (!is.isPromotion && posting == Posting::Audit)
+        held = heldByPromotions(pricedDepartment(), changedPrices(lines));
     if (posting == Posting::Audit)
         for (const QString& question : {lostPriceQuestion(lost), priceQuestion(dearer, "的会员价高于零售价"),
-                                        priceQuestion(tooLow, "的售价低于最低售价，不能销售")})
+                                        priceQuestion(tooLow, "的售价低于最低售价，不能销售"),
+                                        priceQuestion(held, "正在促销，结束前仍按促销单中的价格销售")})
             if (!question.isEmpty() && !asker.confirm(question))
                 return false;
     return GoodsDocument::ask(posting, asker);

@@ -42,6 +42,42 @@ TEST_P(Prices, NoDrugLosesItsPriceUnasked) {
     EXPECT_EQ(GetDrugPrice("LSJ", "A1"), 12);
 }
 
+TEST_P(Prices, ADraftFollowsWhatOthersChange) {
+    for (const PriceKind* kind : {&adjustmentKind, &promotionKind}) {
+        run->execute("update BM_YP set JJ = 8, LSJ = 12 where BM = 'A1'");
+        PriceDocument draft(*kind), later(*kind);
+        draft.startNew();
+        draft.enterScan("6901", asker);
+        type(draft, draft.lines.at(0), "HYJ", "11");
+        draft.save(SaveMode::Button);
+        run->execute("update BM_YP set JJ = 10, LSJ = 15 where BM = 'A1'");
+        later.open(draft.number());
+        EXPECT_EQ(later.lines.at(0).number("LSJ"), 15) << kind->code.toStdString();
+        EXPECT_EQ(later.lines.at(0).number("HYJ"), 11);
+        later.markUp("PFJ", 20);
+        EXPECT_EQ(later.lines.at(0).number("PFJ"), 12) << "of what it costs now";
+    }
+}
+
+TEST_P(Prices, WhoeverAdjustsHearsWhereOtherPricesHold) {
+    PriceDocument promotion(promotionKind), adjustment(adjustmentKind);
+    promotion.startNew();
+    promotion.enterScan("6901", asker);
+    type(promotion, promotion.lines.at(0), "HYJ", "9"); // the retail price is held, too
+    ASSERT_EQ(audit(promotion), "");
+    adjustment.startNew();
+    adjustment.enterScan("6901", asker);
+    type(adjustment, adjustment.lines.at(0), "LSJ", "15");
+    asker.yes = false;
+    EXPECT_FALSE(adjustment.post(Posting::Audit, asker));
+    EXPECT_TRUE(asker.questions.last().contains("正在促销"));
+    EXPECT_EQ(SellingPrices("01", "A1", FormDM->BusinessDate).of("LSJ").amount, 12);
+    ASSERT_EQ(unaudit(promotion), "");
+    asker.questions.clear();
+    EXPECT_TRUE(adjustment.post(Posting::Audit, asker));
+    EXPECT_EQ(asker.questions, QStringList());
+}
+
 TEST_P(Prices, APromotionHoldsToItsLastDay) {
     PriceDocument promotion(promotionKind);
     promotion.startNew();
