@@ -243,10 +243,24 @@ bool PurchaseReturn::acceptsSupplier(Asker& asker) const {
                                              "]供货的，您确信要退给该供货商吗？");
 }
 
+// Their receipt may have been corrected since they were copied.
+bool PurchaseReturn::acceptsPrices(Asker& asker) {
+    receipts_.forget();
+    receipts_.read(sourcesOf("RKD"));
+    QStringList others;
+    for (int i = 0; i < lines.count(); ++i)
+        if (const RowView line = lines.at(i), received = receipts_.lineOf(line);
+            received && line.number("DJ") != received.number("DJ"))
+            others << "[" + line.text("YPMC") + "]";
+    others.removeDuplicates();
+    return others.isEmpty() ||
+           asker.confirm(others.join("、") + "的单价与原采购入库单中的不同，您确信要继续吗？");
+}
+
 bool PurchaseReturn::ask(Posting posting, Asker& asker) {
     if (posting == Posting::Audit) {
         requireReturnable(*FormDM->MainConnection, "RKD", lines);
-        if (!acceptsSupplier(asker))
+        if (!acceptsSupplier(asker) || !acceptsPrices(asker))
             return false;
     }
     return PurchaseDocument::ask(posting, asker);

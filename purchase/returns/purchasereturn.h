@@ -38,6 +38,7 @@ protected:
 
 private:
     bool acceptsSupplier(Asker& asker) const;
+    bool acceptsPrices(Asker& asker);
     void readReceipts();
     void fill(const Row& line, const RowView& drug, const QString& batch, Asker& asker);
     void takeStock(const Row& line, const RowView& stock); // none: the line has no batch that is in stock

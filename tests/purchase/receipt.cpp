@@ -537,6 +537,28 @@ TEST_P(Receipt, GoodsGoBackToWhoBroughtThem) {
     EXPECT_TRUE(asker.questions.last().contains("不是")) << "10002 brought it";
 }
 
+// Its receipt was corrected while it waited for its reviewer.
+TEST_P(Receipt, AReturnAtAnotherPriceThanWasPaidIsAskedAbout) {
+    GoodsReceipt receipt;
+    fill(receipt, "A1", "B1", 10, 8);
+    ASSERT_EQ(audit(receipt), "");
+    PurchaseReturn draft, back;
+    draft.startNew();
+    draft.copyDocument(draft.terms.sources[0], receipt.number());
+    draft.save(SaveMode::Button);
+    ASSERT_EQ(unaudit(receipt), "");
+    type(receipt, receipt.lines.at(0), "DJ", "9");
+    ASSERT_EQ(audit(receipt), "");
+    back.open(draft.number());
+    asker.yes = false;
+    EXPECT_FALSE(back.post(Posting::Audit, asker));
+    EXPECT_TRUE(asker.questions.last().contains("单价与原采购入库单中的不同"));
+    type(back, back.lines.at(0), "DJ", "9");
+    asker.questions.clear();
+    EXPECT_TRUE(back.post(Posting::Audit, asker)) << asker.questions.join('\n').toStdString();
+    EXPECT_EQ(stock("A1", "B1").number("KCJE"), 0);
+}
+
 TEST_P(Receipt, ASupplierIsCalledByHisPresentName) {
     GoodsReceipt old, copy;
     fill(old, "A1", "B1", 3, 2);
