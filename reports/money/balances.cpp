@@ -3,7 +3,6 @@
 #include "core/rules/rights.h"
 #include "core/rules/rounding.h"
 #include "core/ui/commandbar.h"
-#include "core/ui/messages.h"
 #include "core/ui/pager.h"
 #include "core/ui/periodbar.h"
 #include "core/ui/searchrow.h"
@@ -108,11 +107,10 @@ void complete(ReportForm& form, const std::shared_ptr<Paging>& paging) {
     form.run();
 }
 
-// Members with their addresses leave the program only with those who may print them elsewhere, too.
 bool lacksRight(ReportForm& form, const QString& action) {
     const QString type = form.asked().value("DWLX");
     const bool hasMembers = type == "3" || (type == "%" && hasOtherRight("HY_SEE"));
-    return action != "See" && hasMembers && LacksRight(&form, "HY_DY_DC");
+    return hasMembers && keepsMembersBack(form, action);
 }
 
 void analyse(ReportForm& form, const RowView& partner) {
