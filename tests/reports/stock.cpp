@@ -381,6 +381,10 @@ TEST_P(StockReports, NearExpiryGoesByTheDrugUnlessDaysAreGiven) {
     EXPECT_TRUE(form.grid()->textColour(form.rows().at(0), "BM").isValid());
     EXPECT_EQ(batches("已过期药品", ""), "B1");
     EXPECT_FALSE(form.grid()->textColour(form.rows().at(0), "BM").isValid());
+    run->execute("update BM_YP set HWBH = 'A01'");
+    run->execute("update KC_KCDTB set HWBH = 'E07' where SCPH = 'B3'");
+    EXPECT_EQ(batches("近效期药品", "90") + ' ' + column(form.rows(), "HWBH"), "D1 B2 B3 A01 A01 E07")
+        << "where each batch lies";
     form.ask("BMBM", "02");
     EXPECT_EQ(batches("近效期药品", ""), "B3");
     EXPECT_EQ(form.report().title, "【分店】药品近效期报警表－近效期药品");
