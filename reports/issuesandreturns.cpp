@@ -39,6 +39,11 @@ const Grouping& groupingOf(const ReportRequest& asked) {
     throw Failure("请选择汇总方式！");
 }
 
+// What an ended purchase order has left open doesn't come any more; sales orders have given it up themselves.
+QString summed(const QString& column) {
+    return column == "WDSL" ? "case when Z.ZZ = 'T' then 0 else M.WDSL end" : "M." + column;
+}
+
 SumPass passOver(const IssuesAndReturns& is, SumColumn::Source source, const ReportRequest& asked) {
     SumPass pass{linesOf(source == SumColumn::Returns ? is.returns : is.issues), auditedIn(asked), {}};
     pass.where += asked.conditions;
@@ -52,7 +57,7 @@ SumPass passOver(const IssuesAndReturns& is, SumColumn::Source source, const Rep
         for (const QString& of : column.of)
             if (isNet || column.source == source)
                 (isNet && source == SumColumn::Returns ? pass.takenOff : pass.sums)
-                    .emplaceBack(column.field, "M." + of);
+                    .emplaceBack(column.field, summed(of));
     }
     return pass;
 }

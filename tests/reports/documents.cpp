@@ -117,6 +117,15 @@ TEST_P(DocumentReports, EveryGroupingFindsItsDocuments) {
     EXPECT_THROW(salesSummary().rows({.period = {today, today}, .values = {{"Grouping", "仓库"}}}), Failure);
 }
 
+TEST_P(DocumentReports, AnEndedPurchaseOrderIsWaitedForNoMore) {
+    post("DHD", "1", today, {{"A1", 5, 50, 0, 0}});
+    post("DHD", "2", today, {{"A1", 3, 30, 0, 0}});
+    run->execute("update DHD_MX set WDSL = SL");
+    run->execute("update DHD_ZB set ZZ = 'T' where ID = '1'");
+    const Dataset drugs = rowsOf(purchaseOrderDetail());
+    EXPECT_EQ(column(drugs, "DHSL") + ", " + column(drugs, "WDSL"), "8 8, 3 3");
+}
+
 TEST_P(DocumentReports, DrugsAreListedWithWhatIsLeftOfThem) {
     post("XSD", "S1", today, {{"A1", 2, 24, 0, 10}, {"A3", 1, 900, 0, 500}}, "0101");
     post("XSD", "S2", today, {{"A2", 1, 9, 0, 5}}, "02");
