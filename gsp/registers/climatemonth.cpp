@@ -24,10 +24,9 @@ void ClimateMonth::open(const QString& department, int year, int month) {
     month_ = month;
 }
 
-// The window may have been open since yesterday.
 void ClimateMonth::checkEntry(const RowView& day, const QString& text) const {
     const bool empties = text.isEmpty() || text == "F";
-    if (!empties && QDate(year_, month_, day.integer("R")) > FormDM->MainConnection->now().date())
+    if (!empties && QDate(year_, month_, day.integer("R")) > FormDM->BusinessDate)
         throw Failure("[日期]不能晚于今天！");
 }
 
