@@ -5,6 +5,7 @@
 #include "core/rules/context.h"
 #include "core/rules/rounding.h"
 #include "core/ui/messages.h"
+#include "documents/lockedrows.h"
 #include "members/cards/cards.h"
 #include "sales/salesdocument.h"
 
@@ -159,8 +160,13 @@ void addSaleValues(Report& report, const SalesDocument& sale) {
 
 Report partOf(const Report& sale, const QString& category) {
     Report part = sale;
-    part.lines.setFilter([category](const RowView& line) {
-        return line.text("YPBM").startsWith(category, Qt::CaseInsensitive);
+    QList<QVariantList> codes;
+    for (int i = 0; i < part.lines.count(); ++i)
+        codes << QVariantList{part.lines.at(i).text("YPBM")};
+    const Dataset drugs = keyedRows(*FormDM->MainConnection, "BM_YP", codes);
+    part.lines.setFilter([category, drugs](const RowView& line) {
+        const RowView drug = drugs.find({{"BM", line.text("YPBM")}});
+        return drug && drug.text("LB").startsWith(category, Qt::CaseInsensitive);
     });
     part.header.setCurrent(part.header.at(0));
     const Row header = part.header.current();

@@ -159,7 +159,7 @@ struct SalePrint : SaleDialogs {
         sale->head().set("DWBM", "M1");
         sale->lines.removeAll();
         sell("01010001", "0101", 10, "T");
-        sell("01020001", "0102", 2.5, "F");
+        sell("VC", "0102", 2.5, "F"); // imported codes say nothing of the category
         sell("02000001", "02", 3, "T");
         sale->store();
         run->execute("insert into HY_CARD (CARD, KHBM) values ('C2', 'M1'), ('C1', 'M1')");
