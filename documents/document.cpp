@@ -536,6 +536,7 @@ void Document::store() {
             throw Failure("该单已被其他用户审核或删除，请重新打开！");
         applyParts(transaction);
     });
+    checkedHeader_ = checkedLines_ = Dataset();
 }
 
 void Document::change(const std::function<void(Transaction&, const Dataset&)>& work) {
