@@ -36,7 +36,11 @@ void TFormXS_THD::enterCodes(const Row& line) {
 void TFormXS_THD::assignPayment() {
     SalesReturn& goods = salesReturn();
     const Dataset before = goods.settlement;
-    if (!goods.isAudited() && goods.head().number("XJS") == 0)
+    const RowView header = goods.head();
+    const double paid = header.number("XJS"), most = header.number("YJS") - goods.unpaid();
+    const bool isTooMuch = // fewer goods come back now
+        !goods.sourcesOf("XSD").isEmpty() && header.isEmpty("ID_JBD") && snapped(paid - most) > 0;
+    if (!goods.isAudited() && (paid == 0 || isTooMuch))
         goods.proposeRefund();
     if (!AssignSettlement(this, goods.head(), goods.settlement, goods.methods()))
         goods.settlement = before;
