@@ -10,6 +10,10 @@
 #include "sales/sale.h"
 #include "sales/saleasker.h"
 
+static bool isOrdered(const RowView& line) {
+    return line.text("LYLX") == "XDD";
+}
+
 static void leaveOutOfPromotions(const Row& line) {
     line.set("ZPCX", "");
     line.set("KB", "F");
@@ -89,7 +93,7 @@ void Sale::replacePrescribed(const RowView& ordered) {
 void Sale::requireOpenOrders() const {
     QStringList orders;
     for (int i = 0; i < lines.count(); ++i)
-        if (const RowView line = lines.at(i); line.text("LYLX") == "XDD" && !wasBooked(line))
+        if (const RowView line = lines.at(i); isOrdered(line) && !wasBooked(line))
             orders << line.text("LYID");
     orders.removeDuplicates();
     for (const QString& order : std::as_const(orders))
@@ -160,11 +164,21 @@ void Sale::takePrescription(const QString& number, Asker& asker) {
         nameBuyer(*buyer);
 
     const std::tuple before(header, lines, codes, settlement, sources, markup_);
+    if (!dropSignature(asker))
+        return;
     markup_ = prescription.number("BL");
     try {
-        while (!lines.isEmpty())
-            GoodsDocument::removeLine(lines.at(0));
+        for (int i = lines.count() - 1; i >= 0; --i)
+            if (!isOrdered(lines.at(i)))
+                GoodsDocument::removeLine(lines.at(i));
+        dropPrescriptions();
         nameBuyer(*buyer);
+        if (!prescribed.isEmpty()) {
+            requireSource(database, kind.code, "CFD", number);
+            addSource(sources, kind.code, this->number(), "CFD", number);
+            markSources(head(), kind.code, sources);
+        }
+        leaveOutOrdered(prescribed);
         addLines(prescribed, drugs);
     } catch (const Failure&) {
         std::tie(header, lines, codes, settlement, sources, markup_) = before;
@@ -172,13 +186,38 @@ void Sale::takePrescription(const QString& number, Asker& asker) {
     }
 }
 
+// What was ordered is delivered as it was agreed, however the prescription for it got here later.
+void Sale::leaveOutOrdered(Dataset& prescribed) const {
+    for (int i = 0; i < lines.count(); ++i) {
+        double ordered = lines.at(i).number("XS");
+        for (int j = prescribed.count() - 1; j >= 0 && ordered > 0; --j) {
+            const Row wanted = prescribed.at(j);
+            if (wanted.text("YPBM") != lines.at(i).text("YPBM"))
+                continue;
+            const double covered = std::min(ordered, wanted.number("SL"));
+            ordered = snapped(ordered - covered);
+            wanted.set("SL", snapped(wanted.number("SL") - covered));
+            if (wanted.number("SL") == 0)
+                prescribed.remove(wanted);
+        }
+    }
+}
+
+// Also one that no line was copied from, because it was generated for the sale or handed in after it.
+void Sale::dropPrescriptions() {
+    for (int i = sources.count() - 1; i >= 0; --i)
+        if (sources.at(i).text("LYLX") == "CFD")
+            sources.remove(sources.at(i));
+    markSources(head(), kind.code, sources);
+}
+
 // What somebody has put on the sale besides, and would go without a word.
 QStringList Sale::notPrescribed(const Dataset& drugs) const {
     QStringList names;
     for (int i = 0; i < lines.count(); ++i) {
         const RowView line = lines.at(i);
-        const bool isEntered =
-            !line.isEmpty("YPBM") && givenWith(line).isEmpty() && line.text("LYLX") != "CFD";
+        const bool isEntered = !line.isEmpty("YPBM") && givenWith(line).isEmpty() &&
+                               line.text("LYLX") != "CFD" && !isOrdered(line);
         if (isEntered && !drugs.find({{"BM", line.text("YPBM")}}) && !names.contains(line.text("YPMC")))
             names << line.text("YPMC");
     }

@@ -86,6 +86,8 @@ void Sale::takePartner(const RowView& customer) {
                          (former == FormDM->DefaultCustomerCode || former == customer.text("BM"));
     const Dataset told = lines;
     const double discount = head().number("ZDZK");
+    if (former != customer.text("BM") && isPrescriptionGenerated()) // for somebody else
+        dropPrescriptions();
     SalesDocument::takePartner(customer);
     stored_.clear();
     if (former != customer.text("BM"))
@@ -142,6 +144,9 @@ void Sale::renewLines() {
     for (int i = lines.count() - 1; i >= 0; --i)
         if (isPricedByPromotion(lines.at(i)) || !lines.at(i).isEmpty("SSYP"))
             dropGiven(lines.at(i));
+    for (int i = 0; i < lines.count(); ++i) // nobody has agreed on the price of what was prescribed
+        if (lines.at(i).text("LYLX") == "CFD")
+            priceLine(lines.at(i));
     SalesDocument::renewLines();
 }
 
@@ -1066,18 +1071,41 @@ void Sale::book(const Booking& booking) {
     if (booking.isReceived)
         return;
     useVouchers(booking);
-    if (booking.isAudit() && generatesPrescription())
+    bookPrescription(booking);
+}
+
+void Sale::bookPrescription(const Booking& booking) {
+    if (!booking.isAudit()) {
+        if (dropGeneratedPrescription(booking.database(), head()))
+            dropPrescriptions();
+        return;
+    }
+    if (!needsGeneratedPrescription() && isPrescriptionGenerated()) {
+        dropPrescriptions();
+        head().set("NR", "");
+    }
+    if (!head().isEmpty("SHR"))
+        dropReplacedPrescription(booking.database(), number(), head().text("ID_CFD"));
+    if (generatesPrescription())
         claimMade(booking.transaction, sources, kind.code, number(), "CFD",
                   GeneratePrescriptionDoc(booking.transaction, head(), lines));
-    else if (booking.isAudit())
+    else
         correctGeneratedPrescription(booking.transaction, head(), lines);
-    else if (dropGeneratedPrescription(booking.database(), head()))
-        sources.remove(sources.find({{"LYLX", "CFD"}}));
+}
+
+// When it was posted before.
+bool Sale::isPrescriptionGenerated() const {
+    return !head().isEmpty("SHR") && !head().isEmpty("ID_CFD") &&
+           isGeneratedFor(*FormDM->MainConnection, head().text("ID_CFD"), number());
+}
+
+bool Sale::needsGeneratedPrescription() const {
+    return head().text("LX") == "零售" && hasPrescriptionDrugs(lines);
 }
 
 bool Sale::generatesPrescription() const {
     return FormDM->Options().flag(options.atCounter ? "GenerateCFD_QT" : "GenerateCFD_HT") &&
-           head().text("LX") == "零售" && head().isEmpty("ID_CFD") && hasPrescriptionDrugs(lines);
+           head().isEmpty("ID_CFD") && needsGeneratedPrescription();
 }
 
 // The counter may have taken money while the sale was open here. What a store's counter took stays there.
@@ -1085,6 +1113,7 @@ void Sale::beforeRemoval(Database& database) const {
     if (head().text("ID_JBD") != otherShift &&
         database.value("select 1 from XSD_ZB Z where ID = ? and " + someMoneyCame, {number()}).isValid())
         throw Failure("该单已有手机或医保付款，不能删除！");
+    dropReplacedPrescription(database, number(), {});
 }
 
 void Sale::useVouchers(const Booking& booking) {

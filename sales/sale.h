@@ -28,8 +28,8 @@ public:
     // Gives lines whose batch is only proposed others, where theirs has too little. False when nothing can
     // serve them better.
     bool followStock();
-    // Its drugs take the place of all lines, for its patient. Refused or given up, the lines stay as they
-    // are.
+    // Its drugs take the place of all lines but those that deliver an order, for its patient. Refused or
+    // given up, the lines stay as they are.
     void takePrescription(const QString& number, Asker& asker);
     // What comes with a drug by a promotion or in a kit follows it. Its batch alone can be chosen.
     void requireEntered(const RowView& line, const QString& field) const;
@@ -122,9 +122,14 @@ private:
     // --- prescriptions
     QStringList notPrescribed(const Dataset& drugs) const;
     std::optional<Buyer> buyerOf(const RowView& prescription, const Dataset& drugs, Asker& asker) const;
+    void leaveOutOrdered(Dataset& prescribed) const;
     void addLines(const Dataset& prescribed, const Dataset& drugs);
     void addPrescribed(const RowView& drug, const RowView& prescribed);
+    void dropPrescriptions();
+    bool isPrescriptionGenerated() const;
+    bool needsGeneratedPrescription() const;
     bool generatesPrescription() const;
+    void bookPrescription(const Booking& booking);
     bool needsPrescription(const RowView& drug) const;
     QString prescriptionRefusal(const RowView& drug, const QString& code, double quantity) const;
     void requireSaleable(const RowView& drug) const;

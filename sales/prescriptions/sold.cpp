@@ -37,8 +37,7 @@ Dataset prescribedLines(const QString& number, const Dataset& saleLines) {
             continue;
         const Row line = prescribed.append();
         line.set("ID", number);
-        line.copyFrom(saleLines.at(i),
-                      {"XH", "YPBM", "YPMC", "YPGG", "JXMC", "CDMC", "SCCJ", "JLDW", "SL"});
+        line.copyFrom(saleLines.at(i), {"XH", "YPBM", "YPMC", "YPGG", "JXMC", "CDMC", "SCCJ", "JLDW", "SL"});
     }
     return prescribed;
 }
@@ -133,6 +132,20 @@ void correctGeneratedPrescription(Transaction& transaction, const RowView& sale,
     prescribed.apply(transaction);
 }
 
+bool isGeneratedFor(Database& database, const QString& prescription, const QString& sale) {
+    return database.value("select 1 from CFD_ZB where ID = ? and ID_XSD = ?", {prescription, sale}).isValid();
+}
+
+void dropReplacedPrescription(Database& database, const QString& sale, const QString& prescription) {
+    const Dataset replaced = database.select(
+        "select ID from CFD_ZB C where ID_XSD = ? and ID <> ? and not exists (select 1 from GG_DJLY L where "
+        "L.LYLX = 'CFD' and L.LYID = C.ID and L.DJID <> ?)",
+        {sale, prescription, sale}, "CFD_ZB");
+    for (int i = 0; i < replaced.count(); ++i)
+        for (const char* table : {"CFD_MX", "CFD_ZB"})
+            database.execute(QString("delete from %1 where ID = ?").arg(table), {replaced.at(i).value("ID")});
+}
+
 Dataset salesNeedingPrescriptions(const Period& period, const QString& department, bool onlyWithout) {
     Condition where{"Z.SH = 'T' and exists (select 1 from XSD_MX M join BM_YP Y on Y.BM = M.YPBM "
                     "where M.ID = Z.ID and Y.YPLX in (?, ?, ?))",
@@ -167,6 +180,7 @@ void registerPrescription(const Row& sale, const QString& prescription) {
         if (passed.isEmpty() || stateOf(passed.at(0)) != ReviewState::Passed)
             throw stateHasChanged();
         replaceSource(transaction, "XSD", sale.text("ID"), "CFD", prescription);
+        dropReplacedPrescription(transaction.database(), sale.text("ID"), prescription);
     });
     sale.set("ID_CFD", prescription);
 }

@@ -17,6 +17,10 @@ bool dropGeneratedPrescription(Database& database, const Row& sale);
 // Then it follows the corrected sale, and has to be reviewed anew: a verdict holds for what was seen.
 void correctGeneratedPrescription(Transaction& transaction, const RowView& sale, const Dataset& lines);
 
+bool isGeneratedFor(Database& database, const QString& prescription, const QString& sale);
+// One that was generated before the sale got this prescription, or none.
+void dropReplacedPrescription(Database& database, const QString& sale, const QString& prescription);
+
 // --- prescriptions that are handed in after the sale
 
 // The audited sales with a drug that needs one.

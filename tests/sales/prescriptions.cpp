@@ -349,12 +349,63 @@ TEST_P(Prescriptions, CoverWhatTheirPatientHasOrdered) {
     sale.copyLines("XDD", order.number(), asker);
     EXPECT_EQ(linesOf(sale), "A1 B1 1 12 A1 B1 2 12") << "what is prescribed beyond the order stays";
     sale.takePrescription(passed({{"A1", 3}}), asker);
-    sale.copyLines("XDD", order.number(), asker);
-    EXPECT_EQ(linesOf(sale), "A1 B1 1 12 A1 B1 2 12");
+    EXPECT_EQ(linesOf(sale), "A1 B1 2 12 A1 B1 1 12") << "so does what was ordered";
     EXPECT_EQ(sale.head().number("YJS"), 36);
+    for (int i = sale.lines.count() - 1; i >= 0; --i)
+        sale.removeLine(sale.lines.at(i));
     take();
     ASSERT_EQ(audit(sale), "");
     EXPECT_EQ(stored(order.number(), "YFSL", "XDD_MX") + stored(number, "YY"), "2T");
+}
+
+// Whichever of them came first.
+TEST_P(Prescriptions, LeaveWhatWasOrderedAsItWasAgreed) {
+    SalesOrder order;
+    order.startNew();
+    order.enterPartner("30001", false, asker);
+    for (const char* text : {"6901", "+2", "6903"})
+        order.enterScan(text, asker);
+    type(order, order.lines.at(0), "DJ", "5");
+    ASSERT_EQ(audit(order), "");
+
+    const QString number = passed({{"A1", 2}});
+    Sale sale;
+    sale.startNew();
+    sale.enterPartner("30001", false, asker);
+    sale.copyLines("XDD", order.number(), asker);
+    asker.questions.clear();
+    sale.takePrescription(number, asker);
+    EXPECT_EQ(asker.questions, QStringList());
+    EXPECT_EQ(linesOf(sale), "A1 B1 2 5 M1  1 2");
+    EXPECT_EQ(sale.head().text("ID_CFD"), number);
+    ASSERT_EQ(audit(sale), "");
+    EXPECT_EQ(stored(order.number(), "WFSL", "XDD_MX"), "0|0");
+    EXPECT_EQ(stored(number, "YY"), "T");
+}
+
+TEST_P(Prescriptions, AskBeforeASignedDiscountGoes) {
+    Sale sale;
+    sale.startNew();
+    sale.enterScan("6901", asker);
+    type(sale, sale.lines.at(0), "DJ", "5");
+    sale.head().set("QDR", "店长");
+    const QString number = passed();
+    asker.yes = false;
+    sale.takePrescription(number, asker);
+    EXPECT_EQ(linesOf(sale) + sale.head().text("QDR"), "A1 B1 1 5店长");
+    asker.yes = true;
+    sale.takePrescription(number, asker);
+    EXPECT_EQ(linesOf(sale) + sale.head().text("QDR"), "A1 B1 1 12");
+}
+
+TEST_P(Prescriptions, CostWhatTheShopAsksThatSellsTheirDrugs) {
+    run->execute("insert into BM_BM (BM, MC, FL) values ('02', '分店', '*')");
+    run->execute("insert into YP_Price (BMBM, YPBM, LSJ) values ('02', 'A1', 10)");
+    Sale sale;
+    sale.startNew();
+    sale.takePrescription(passed({{"A1", 2}}), asker);
+    refusalOf([&] { sale.enter("BMBM", "02", asker); }); // it has none
+    EXPECT_EQ(sale.head().number("ZHJ"), 20);
 }
 
 TEST_P(Prescriptions, CostWhatHoldsWhenTheyComeToAWaitingTill) {
@@ -481,6 +532,50 @@ TEST_P(Prescriptions, AGeneratedOneSaysWhatWasHandedOutAlsoAfterACorrection) {
     correct({"6903"});
     EXPECT_EQ(stored(generated, "SFZT, SFYS, SH"), "1||F") << "nobody has reviewed that";
     EXPECT_EQ(stored(generated, "YPBM, SL, YFYL", "CFD_MX"), "A1|2|每日一次|M1|1|");
+}
+
+TEST_P(Prescriptions, AGeneratedOneGoesWithItsReason) {
+    run->execute("insert into BM_WLDW (BM, MC, DWLX) values ('30002', '李四', 3)");
+    run->execute("update GG_XTBL set GenerateCFD_HT = 'T'");
+    setDefaultPrescription(registered({{"A2", 1}}));
+    const auto generated = [] {
+        const Dataset found =
+            FormDM->MainConnection->select("select XM, SFZT from CFD_ZB where ID_XSD <> ''", {}, "CFD_ZB");
+        return found.isEmpty() ? QString() : found.at(0).text("XM") + found.at(0).text("SFZT");
+    };
+    const std::tuple<const char*, std::function<void(Sale&)>, QString, bool> corrections[] = {
+        {"another patient", [&](Sale& sale) { sale.enterPartner("30002", false, asker); }, "李四1", true},
+        {"another prescription", [&](Sale& sale) { sale.takePrescription(passed(), asker); }, "", true},
+        {"wholesale", [&](Sale& sale) { sale.enter("LX", "批发", asker); }, "", false},
+        {"other drugs", [&](Sale& sale) { type(sale, sale.lines.at(0), "YPBM", "A2"); }, "", false}};
+    for (const auto& [reason, correct, left, hasOne] : corrections) {
+        SCOPED_TRACE(reason);
+        Sale sale;
+        sale.startNew();
+        sale.enterPartner("30001", false, asker);
+        sale.enterScan("6901", asker);
+        ASSERT_EQ(audit(sale), "");
+        advance(sale.head().text("ID_CFD"), StateChange::verdict({"林药师"}));
+        ASSERT_EQ(generated(), "张三4");
+        ASSERT_EQ(unaudit(sale), "");
+        correct(sale);
+        ASSERT_EQ(audit(sale), "");
+        EXPECT_EQ(generated(), left);
+        EXPECT_EQ(!sale.head().isEmpty("ID_CFD"), hasOne);
+        EXPECT_EQ(run->value("select count(*) from GG_DJLY where LYLX = 'CFD' and DJID = ?", {sale.number()}),
+                  int(hasOne));
+        ASSERT_EQ(unaudit(sale), "");
+        sale.remove();
+        EXPECT_EQ(generated(), "");
+    }
+
+    Sale sale;
+    sale.startNew();
+    sale.enterScan("6901", asker);
+    ASSERT_EQ(audit(sale), "");
+    const QDate today = FormDM->BusinessDate;
+    registerPrescription(salesNeedingPrescriptions({today, today}, "%", false).at(0), passed());
+    EXPECT_EQ(generated(), "") << "the customer has brought his";
 }
 
 TEST_P(Prescriptions, AreRegisteredForSalesThatAreStillAudited) {
