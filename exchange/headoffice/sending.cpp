@@ -638,7 +638,10 @@ void Sending::checkReferences() try {
         const QString document =
             QString("%1所结算的单据[%2 %3]在总店").arg(reference.by, reference.kind, reference.number);
         const auto there = excess(to_, reference);
-        if (!there)
+        if (!there && reference.kind.startsWith("QCWLD")) // entered there, but under a number of its own
+            fail(document + "不存在！请在总店取消审核并删除" + reference.by +
+                 "，以同样的单号录入期初往来余额，再重新发送");
+        else if (!there)
             watch_.log(document + "不存在");
         else if (*there > excess(from_, reference).value_or(0))
             fail(document + "另有结算，多结算了" + ShortestNumber(*there) + "，请核对！");

@@ -526,6 +526,28 @@ TEST_P(StoresBusiness, WhatBothHavePaidIsNamedButNotWhatTheStoreItselfHasOverpai
     EXPECT_EQ(office->upload(request()), "");
 }
 
+TEST_P(StoresBusiness, APaymentFindsTheOpeningBalanceUnderTheStoresNumber) {
+    const auto enterOpening = [](Database& database, const QString& number) {
+        database.execute("insert into QCWLD_ZB (ID, RQ, SH) values (?, '2026-09-01', 'T')", {number});
+        database.execute("insert into QCWLD_MX (ID, XH, DJID, DWBM, KXLX, BMBM, YJS, EJS, WJS) values "
+                         "(?, 1, ?, 'K1', '应收账款', '01', 500, 0, 500)",
+                         {number, number});
+    };
+    enterOpening(*FormDM->MainConnection, "Q1");
+    enterOpening(*office->database, "Q9");
+    add("SKD_ZB", "'ID':'R1','DWBM':'K1','BJ':'F','ZJE':500");
+    add("SKD_MX", "'ID':'R1','XH':1,'DJLX':'QCWLD-YS','DJID':'Q1','XJS':500");
+    EXPECT_EQ(office->upload(request()),
+              "收款单[R1]所结算的单据[QCWLD-YS Q1]在总店不存在！请在总店取消审核并删除收款单[R1]，"
+              "以同样的单号录入期初往来余额，再重新发送");
+
+    EXPECT_EQ(office->unaudit("SKD_ZB", "R1", true), "");
+    office->database->execute("delete from QCWLD_MX");
+    enterOpening(*office->database, "Q1");
+    EXPECT_EQ(office->upload(request()), "");
+    EXPECT_EQ(there("select EJS, WJS from QCWLD_MX"), "500 0");
+}
+
 TEST_P(StoresBusiness, GoodsThatTheHeadOfficeHasTakenBackTooAreNamedAndHoldNothingUp) {
     addSale("S1", "K1");
     addSale("S2", "K1");
