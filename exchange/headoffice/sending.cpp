@@ -14,6 +14,7 @@
 #include "exchange/headoffice/exchangefile.h"
 #include "exchange/headoffice/sentmarks.h"
 #include "exchange/headoffice/side.h"
+#include "stock/opening/opening.h"
 
 #include <cmath>
 
@@ -551,6 +552,8 @@ Outcome Sending::addPartners(const BusinessRequest& request) {
             known << partner;
         return true;
     });
+    if (!from_.isFile)
+        takeOffOpeningBalances(from_.database, fresh);
     to_.insert(partners.table, fresh);
     for (const Row& partner : std::as_const(fresh))
         outcome.sent << SentRow(partners.table, partner);

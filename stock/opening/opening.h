@@ -77,6 +77,9 @@ private:
     QMap<QString, double> byAccount() const;
 };
 
+// From rows that go where these documents don't, and will be entered anew.
+void takeOffOpeningBalances(Database& database, const QList<Row>& partners);
+
 // The figures that the ledgers begin with. They are typed on the lowest accounts and summed up the chart.
 class OpeningAccountBalances : public KeepingDate<Document> {
 public:

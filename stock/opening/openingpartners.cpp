@@ -66,6 +66,27 @@ void bookLine(const Row& partner, const RowView& line, int sign) {
 
 } // namespace
 
+void takeOffOpeningBalances(Database& database, const QList<Row>& partners) {
+    QVariantList codes;
+    QHash<QString, Row> byCode;
+    for (const Row& partner : partners) {
+        codes << partner.value("BM");
+        byCode.insert(keyText({codes.last()}), partner);
+    }
+    for (const QVariantList& group : inGroups(codes)) {
+        Dataset items = database.select("select M.* from QCWLD_ZB Z join QCWLD_MX M on M.ID = Z.ID "
+                                        "where Z.SH = 'T' and M.DWBM in " +
+                                            marksFor(group.size()),
+                                        group, "QCWLD_MX");
+        for (int i = 0; i < items.count(); ++i) {
+            const Row item = items.at(i);
+            if (isSettled(item)) // the balance has had all of it
+                item.set("WJS", item.number("WJS") + item.number("EJS"));
+            bookLine(byCode.value(keyText({item.value("DWBM")})), item, -1);
+        }
+    }
+}
+
 OpeningPartnerBalances::OpeningPartnerBalances()
     : KeepingDate({.code = "QCWLD", .lines = Lines{.key = "DWBM", .name = "往来余额明细"}}) {}
 

@@ -526,6 +526,24 @@ TEST_P(StoresBusiness, WhatBothHavePaidIsNamedButNotWhatTheStoreItselfHasOverpai
     EXPECT_EQ(office->upload(request()), "");
 }
 
+// 200 of the 500 are paid. A workbook has brought the member's other 30.
+TEST_P(StoresBusiness, ANewPartnerLeavesHisOpeningBalancesToTheHeadOffice) {
+    run->execute("insert into BM_WLDW (BM, MC, DWLX, YINFYE, YUSYE, WLYE, CARD_CZ, CARD_YE, DJRQ) values "
+                 "('G5', '新药厂', 1, 400, 0, -400, 0, 0, '2026-09-08'), "
+                 "('M5', '张三', 3, 0, 80, -80, 80, 80, '2026-09-08')");
+    run->execute("insert into QCWLD_ZB (ID, RQ, SH) values ('Q1', '2026-09-08', 'T')");
+    run->execute("insert into QCWLD_MX (ID, XH, DJID, DWBM, KXLX, YJS, EJS, WJS) values "
+                 "('Q1', 1, 'Q1', 'G5', '应付账款', 500, 200, 300), "
+                 "('Q1', 2, 'Q1', 'M5', '会员充值', 50, 0, 50)");
+    for (const auto way : {&HeadOffice::upload, &HeadOffice::receiveByFile}) {
+        office->database->execute("delete from BM_WLDW where BM in ('G5', 'M5')");
+        EXPECT_EQ((*office.*way)(request()), "");
+        EXPECT_EQ(there("select BM, YINFYE, YUSYE, WLYE, CARD_CZ, CARD_YE from BM_WLDW where BM in ('G5', "
+                        "'M5') order by BM"),
+                  "G5 -100 0 100 0 0\nM5 0 30 -30 30 30");
+    }
+}
+
 TEST_P(StoresBusiness, APaymentFindsTheOpeningBalanceUnderTheStoresNumber) {
     const auto enterOpening = [](Database& database, const QString& number) {
         database.execute("insert into QCWLD_ZB (ID, RQ, SH) values (?, '2026-09-01', 'T')", {number});
