@@ -156,8 +156,8 @@ void Approval::open(const QString& code) {
     if (!RecordExists(kind.subjects, "BM", code))
         return;
     record.open(database, kind.table, kind.key + " = ?", {code});
-    if (record.isEmpty() && !kind.right.isEmpty())
-        refuse(documentRefusal(kind.right, "Add"));
+    if (record.isEmpty())
+        refuse(changeRefusal());
     master->open(code);
     if (record.isEmpty()) {
         record.setCurrent(record.append());
@@ -165,7 +165,7 @@ void Approval::open(const QString& code) {
         if (kind.fillNew)
             kind.fillNew(head(), subject.current());
     }
-    if (record.has("QYLX") && head().integer("QYLX") < 1)
+    if (record.has("QYLX") && head().integer("QYLX") < 1 && mayChange())
         head().set("QYLX", 1);
     if (kind.isSigned())
         pictures.open(kind.table, kind.key, code);
@@ -186,9 +186,13 @@ bool Approval::hasChanges() const {
     return subject.hasChanges() || record.hasChanges() || acceptances.hasChanges() || pictures.hasChanges();
 }
 
+QString Approval::changeRefusal() const {
+    return kind.right.isEmpty() ? QString() : documentRefusal(kind.right, "Add");
+}
+
 bool Approval::mayChangeSubject() const {
-    return !isOpen() || !subject.has("DWLX") || subject.current().integer("DWLX") != 3 ||
-           hasOtherRight("HY_BJ");
+    return mayChange() && (!isOpen() || !subject.has("DWLX") || subject.current().integer("DWLX") != 3 ||
+                           hasOtherRight("HY_BJ"));
 }
 
 // --- signatures
@@ -210,6 +214,16 @@ void Approval::sign(int step, const QString& signer) {
 }
 
 // --- storing
+
+void Approval::checkChanges() const {
+    static const QRegularExpression ofSigners("^(YJ|QZ|RQ)\\d$");
+    const bool isOnlySigned = std::ranges::all_of(record.columns(), [this](const Column& column) {
+        return head().value(column.name) == head().stored(column.name) ||
+               ofSigners.match(column.name).hasMatch();
+    });
+    if (!isOnlySigned || subject.hasChanges() || pictures.hasChanges())
+        refuse(changeRefusal());
+}
 
 void Approval::checkApproval() const {
     for (const ApprovalKind::Field& field : kind.neededOfSubject)
@@ -237,6 +251,7 @@ void Approval::checkStored(Transaction& transaction) const {
 }
 
 void Approval::store(const QString& approver, const QString& day) {
+    checkChanges();
     FormDM->MainConnection->write([&](Transaction& transaction) {
         transaction.protect(record); // after a failure it shows the approver who is stored
         checkStored(transaction);

@@ -61,6 +61,8 @@ public:
     bool isOpen() const { return !record.isEmpty(); }
     bool isApproved() const { return isOpen() && kind.isSigned() && !head().isEmpty("SHR"); }
     bool hasChanges() const;
+    // Who may not add such tables gives his opinion and signs, and changes nothing else.
+    bool mayChange() const { return changeRefusal().isEmpty(); }
     bool mayChangeSubject() const; // members only with the right to them
 
     // Steps count from 1. They are signed in their order.
@@ -75,6 +77,8 @@ public:
     void remove();
 
 private:
+    QString changeRefusal() const;
+    void checkChanges() const;
     void checkApproval() const;
     void checkStored(Transaction& transaction) const;
     void store(const QString& approver, const QString& day);

@@ -143,7 +143,10 @@ QPushButton* ApprovalForm::pictureButton(const QString& name, const QString& tex
     button->setObjectName(name);
     button->setFocusPolicy(Qt::NoFocus); // Enter goes from one certificate to the next
     connect(button, &QPushButton::clicked, this, [this, set] {
-        perform({}, [&] { ShowCertificatePictures(this, set, approval_.pictures, approval_.isApproved()); });
+        perform({}, [&] {
+            ShowCertificatePictures(this, set, approval_.pictures, approval_.isApproved(),
+                                    approval_.mayChange());
+        });
     });
     return button;
 }
@@ -256,7 +259,8 @@ void ApprovalForm::refresh() {
     const bool isOpen = approval_.isOpen(), isApproved = approval_.isApproved();
     for (FieldForm* form : std::as_const(forms_)) {
         const bool isSubject = form == forms_.first() || form == scopes_;
-        form->setEditable((!isApproved || form == scopes_) && (!isSubject || approval_.mayChangeSubject()));
+        const bool mayChange = isSubject ? approval_.mayChangeSubject() : approval_.mayChange();
+        form->setEditable((!isApproved || form == scopes_) && mayChange, {"YJ1", "YJ2", "YJ3"});
     }
     for (int step = 1; step <= signButtons_.size(); ++step) {
         const bool canSign = approval_.canSign(step);

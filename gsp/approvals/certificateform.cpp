@@ -15,8 +15,9 @@ namespace {
 
 class PicturesForm : public QDialog {
 public:
-    PicturesForm(QWidget* owner, const PictureSet& set, CertificatePictures& pictures, bool isApproved)
-        : QDialog(owner), pictures_(pictures), isApproved_(isApproved) {
+    PicturesForm(QWidget* owner, const PictureSet& set, CertificatePictures& pictures, bool isApproved,
+                 bool mayChange)
+        : QDialog(owner), pictures_(pictures), isApproved_(isApproved), isOpen_(mayChange && !isApproved) {
         setObjectName(set.numbers.startsWith('A') ? "TFormGSP_TemplatePic" : "TFormGSP_CertificatesPic");
         setWindowTitle(set.title);
         auto* layout = new QHBoxLayout(this);
@@ -53,10 +54,10 @@ private:
     void showButtons() {
         for (const Place& place : std::as_const(places_)) {
             const bool isFilled = pictures_.has(place.name);
-            place.capture->setEnabled(!isApproved_);
-            place.choose->setEnabled(!isApproved_);
+            place.capture->setEnabled(isOpen_);
+            place.choose->setEnabled(isOpen_);
             place.browse->setEnabled(isFilled);
-            place.remove->setEnabled(isFilled && !isApproved_);
+            place.remove->setEnabled(isFilled && isOpen_);
         }
     }
 
@@ -71,14 +72,14 @@ private:
     }
 
     CertificatePictures& pictures_;
-    const bool isApproved_;
+    const bool isApproved_, isOpen_;
     QList<Place> places_;
 };
 
 } // namespace
 
 void ShowCertificatePictures(QWidget* owner, const PictureSet& set, CertificatePictures& pictures,
-                             bool isApproved) {
-    PicturesForm form(owner, set, pictures, isApproved);
+                             bool isApproved, bool mayChange) {
+    PicturesForm form(owner, set, pictures, isApproved, mayChange);
     runDialog(form);
 }

@@ -10,6 +10,6 @@ struct PictureSet {
     QString numbers = "12345"; // and what they end with
 };
 
-// Lets the user look at the pictures and, until the record is approved, change them.
+// Lets the user look at the pictures and, until the record is approved, change them if he may.
 void ShowCertificatePictures(QWidget* owner, const PictureSet& set, CertificatePictures& pictures,
-                             bool isApproved);
+                             bool isApproved, bool mayChange);

@@ -84,6 +84,9 @@ void carryOut(Transaction& transaction, const RowView& request) {
         return;
     const Column column = columnOfCaption(target, request.text("XM"));
     refuse(menuRefusal(target.menu, target.kind));
+    for (const ApprovalKind* kind : {&drugApproval, &supplierApproval})
+        if (kind->table == target.table)
+            refuse(documentRefusal(kind->right, "Add"));
     refuse(changeRefusal(column));
     const QString content = newContent(column, request.text("XNR").trimmed());
     if (target.isMaster())

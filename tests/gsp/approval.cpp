@@ -126,6 +126,25 @@ TEST_P(Approvals, AreBegunAndChangeMembersOnlyWithTheRight) {
     EXPECT_EQ(run->value("select MC from BM_WLDW where BM = 'H1'").toString(), "王芳");
 }
 
+TEST_P(Approvals, WhoMayNotAddThemOnlySigns) {
+    Approval approval(supplierApproval);
+    approval.open("G1");
+    approval.save();
+    run->becomeEmployee("0007", {}, "'SYQYSPB1'", {}, {});
+    approval.open("G1");
+    approval.sign(1, "王五");
+    approval.save();
+    EXPECT_EQ(run->value("select QZ1 from GSP_FirstEnterprise").toString(), "王五");
+
+    EXPECT_FALSE(approval.mayChange());
+    approval.subject.current().set("YHZH", "6222");
+    EXPECT_THROW(approval.save(), Failure);
+    approval.open("G1");
+    approval.head().set("XQ1", "2099-12-31");
+    EXPECT_THROW(approval.save(), Failure);
+    EXPECT_EQ(run->value("select YHZH from BM_WLDW where BM = 'G1'").toString(), "");
+}
+
 TEST_P(Approvals, SignaturesComeInTheirOrder) {
     Approval approval(buyerApproval);
     approval.open("G1");
