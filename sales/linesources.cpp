@@ -10,6 +10,8 @@
 #include "sales/sale.h"
 #include "sales/saleasker.h"
 
+#include <QScopedValueRollback>
+
 static bool isOrdered(const RowView& line) {
     return line.text("LYLX") == "XDD";
 }
@@ -35,10 +37,9 @@ void Sale::takeCustomerOf(const QString& order, Asker& asker) {
     }
     // Whoever delivers it needn't be allowed to choose.
     if (const QString type = found.at(0).text("LX"); !hasLines() && type != head().text("LX")) {
-        const QString usual = options.type;
+        const QScopedValueRollback usual(options.type);
         head().set("LX", type);
         fieldChanged("LX");
-        options.type = usual;
     }
 }
 
@@ -163,7 +164,7 @@ void Sale::takePrescription(const QString& number, Asker& asker) {
     if (lines.sum("SL") == 0 && head().isEmpty("ID_CFD"))
         nameBuyer(*buyer);
 
-    const std::tuple before(header, lines, codes, settlement, sources, markup_);
+    const auto takeBack = undoing();
     if (!dropSignature(asker))
         return;
     markup_ = prescription.number("BL");
@@ -181,7 +182,7 @@ void Sale::takePrescription(const QString& number, Asker& asker) {
         leaveOutOrdered(prescribed);
         addLines(prescribed, drugs);
     } catch (const Failure&) {
-        std::tie(header, lines, codes, settlement, sources, markup_) = before;
+        takeBack();
         throw;
     }
 }

@@ -336,6 +336,15 @@ void Sale::dropChanges() {
     memberCard = card;
 }
 
+std::function<void()> Sale::undoing() {
+    const std::tuple now(header, lines, codes, settlement, sources, insurance, stored_, declined_, tiersOff_,
+                         isPaidAnew_, markup_);
+    return [this, now] {
+        std::tie(header, lines, codes, settlement, sources, insurance, stored_, declined_, tiersOff_,
+                 isPaidAnew_, markup_) = now;
+    };
+}
+
 // Who gave nothing gets no change: what is due to him stays open until it is paid out.
 void Sale::receivedChanged() {
     isPaidAnew_ = true;

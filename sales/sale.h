@@ -37,6 +37,8 @@ public:
     bool receivePayment(const std::function<bool()>& pay);
     double paidElsewhere() const; // by phone or by the medical insurance
     void dropChanges();           // since it was saved; the card that was read stays
+    // Answers what makes the sale again as it is now, without the server.
+    std::function<void()> undoing();
 
 protected:
     void fillNewHeader(const Row& header) override;

@@ -14,6 +14,7 @@
 #include <QBoxLayout>
 #include <QDialog>
 #include <QPushButton>
+#include <QScopeGuard>
 #include <QShortcut>
 
 void signDiscount(Sale& sale, const CodeName& signer) {
@@ -42,7 +43,13 @@ static QList<GridColumn> columns() {
 }
 
 void askForSignedDiscount(QWidget* owner, Sale& sale) {
-    // The signature counts here, not what the cashier may change himself.
+    // The signature counts here, not what the cashier may change himself. He gets nothing of it, whatever
+    // becomes of the server meanwhile.
+    const auto takeBack = sale.undoing();
+    const Dataset locked = sale.lines;
+    const QScopeGuard lockAgain([&] {
+        sale.lines.describe([&](Column& column) { column.change = locked.column(column.name).change; });
+    });
     sale.lines.describe([](Column& column) { column.change.clear(); });
     if (!sale.lines.isEmpty())
         sale.lines.setCurrent(sale.lines.at(0));
@@ -86,6 +93,8 @@ void askForSignedDiscount(QWidget* owner, Sale& sale) {
     column->addLayout(buttons);
     dialog.resize(1080, 460);
     grid->focusCell(sale.typedPrice());
-    runDialog(dialog);
-    sale.dropChanges();
+    if (runDialog(dialog))
+        sale.dropChanges();
+    else
+        takeBack();
 }

@@ -1,5 +1,6 @@
 #include "masterdata/dialogs.h"
 #include "core/print/formats.h"
+#include "core/rules/rights.h"
 #include "core/ui/datagrid.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/messages.h"
@@ -248,11 +249,14 @@ TEST_P(SalePrint, TheManagerSignsForPricesThatTheCashierMayNotChange) {
         QTest::keyClicks(grid, "7");
         grid->finishEntry();
         price = sale->lines.at(0).number("DJ");
+        run->execute("delete from XSD_ZB"); // by another workstation: nothing can be read again
         dialog.reject();
     };
     askForSignedDiscount(nullptr, *sale);
     EXPECT_EQ(price, 7);
+    ASSERT_EQ(sale->lines.count(), 3);
     EXPECT_EQ(sale->lines.at(0).number("DJ"), 0) << "unsigned, it is dropped";
+    EXPECT_FALSE(mayChange(sale->lines.column("DJ")));
 }
 
 TEST_P(SalePrint, EachCategoryIsPrintedByItself) {
