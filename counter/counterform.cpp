@@ -109,6 +109,12 @@ CounterForm::CounterForm(std::unique_ptr<SalesDocument> document, const Document
         for (const FieldBox& box : row)
             formOf(box.field)->box(box.field)->installEventFilter(this);
     connect(findChild<QPushButton*>("btDeleteLine"), &QPushButton::clicked, this, &CounterForm::focusScanBox);
+    connect(scanBox(), &QLineEdit::textEdited, this, [this](const QString& typed) {
+        if (!isLate())
+            return;
+        startNext();
+        scanBox()->setText(typed);
+    });
     // Enter goes along the line until something was entered.
     auto entered = std::make_shared<bool>(false);
     grid()->changed = [entered](const Row&, const QString&) { *entered = true; };
@@ -179,6 +185,8 @@ QPushButton* CounterForm::addStep(const QString& text, const QString& name, Offe
     steps_->addWidget(button, place / stepsInRow_, place % stepsInRow_);
     offers_ << std::pair(button, when);
     connect(button, &QPushButton::clicked, this, [=, this] {
+        if (when == Offered::Unaudited && isLate())
+            return startNext();
         if (finishEntry(this) && (when != Offered::Unaudited || enterTypedScan()))
             perform({}, run);
         if (button->hasFocus())
@@ -215,10 +223,16 @@ void CounterForm::showDocument(const QString& number) {
         startNext();
 }
 
+bool CounterForm::isLate() {
+    return !sales().isOpen() && numberBox()->isReadOnly();
+}
+
 void CounterForm::startNext() {
     scanBox()->clear();
-    if (numberBox()->isReadOnly())
-        return startNew();
+    if (numberBox()->isReadOnly()) {
+        startNew();
+        return focusScanBox();
+    }
     sales().close();
     numberBox()->clear();
     refresh();
@@ -230,9 +244,11 @@ void CounterForm::startNext() {
 void CounterForm::refresh() {
     SalesForm::refresh();
     beganHere_ |= sales().isNew();
+    const bool mayEnter = canEdit() || isLate();
+    scanBox()->setEnabled(mayEnter);
     for (const auto& [button, when] : std::as_const(offers_))
         button->setEnabled(when == Offered::Always ||
-                           (when == Offered::Unaudited ? canEdit() : sales().isAudited()));
+                           (when == Offered::Unaudited ? mayEnter : sales().isAudited()));
     date_->setText(sales().isOpen() ? sales().head().date("RQ").toString("yyyy-MM-dd") : QString());
 }
 
@@ -268,9 +284,9 @@ bool CounterForm::takeScan(const QString& code) {
     const bool takesText = focus && !refuses(focus) && focus->inputMethodQuery(Qt::ImEnabled).toBool() &&
                            !focus->inputMethodHints().testFlag(Qt::ImhFormattedNumbersOnly);
     const bool isElsewhere = dialog && dialog != this;
-    if (isElsewhere ? takesText && !refuses(dialog) : !sales().isOpen())
+    if (isElsewhere ? takesText && !refuses(dialog) : !sales().isOpen() && !isLate())
         return false;
-    if (!isElsewhere && sales().isAudited() && numberBox()->isReadOnly())
+    if (!isElsewhere && (isLate() || (sales().isAudited() && numberBox()->isReadOnly())))
         startNext(); // the next customer is there
     if (isElsewhere || !canEdit()) {
         loadSounds();

@@ -50,6 +50,7 @@ private:
     SalesDocument& sales() { return static_cast<SalesDocument&>(document()); }
     // Where the cursor returns after every dialog, step and finished cell.
     void focusScanBox() { scanBox()->setFocus(); }
+    bool isLate(); // nothing could begin while the server was away: whatever the cashier does next begins it
     bool takeScan(const QString& code);
     bool enterScan(const QString& text);
     bool enterTypedScan();

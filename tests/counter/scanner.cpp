@@ -76,6 +76,15 @@ struct ScannerTest : DocumentWindowTest {
 };
 INSTANTIATE_ON_BOTH(ScannerTest);
 
+TEST_P(ScannerTest, AScanBeginsTheSaleThatTheServerRefused) {
+    open(new TFormXS_XSD_POS(nullptr));
+    form->document().close();
+    form->findChild<QPushButton*>("btTC")->setFocus();
+    scan(codes[0]);
+    ASSERT_EQ(lines().count(), 1);
+    EXPECT_EQ(lines().at(0).text("YPBM"), "M1");
+}
+
 // A scan from each place that takes the focus, and from each cell, closed and open.
 TEST_P(ScannerTest, WhereverTheCursorIsAScanAddsItsDrug) {
     for (const bool isSale : {true, false}) {

@@ -76,6 +76,19 @@ TEST_P(LostServer, BetweenTwoScansTheSaleStays) {
     EXPECT_EQ(stored("select KYSL from KC_KCDTB where YPBM = 'M1'"), 8);
 }
 
+TEST_P(LostServer, BetweenTwoSalesTheNextOneBeginsOnceItIsBack) {
+    for (const bool byButton : {false, true}) {
+        line.breakNow();
+        form->begin({});
+        EXPECT_TRUE(lastSaid().contains("数据库"));
+        line.mend();
+        if (byButton)
+            form->findChild<QPushButton*>("btLD")->click();
+        enter("6903");
+        EXPECT_EQ(shown(), "M1") << byButton;
+    }
+}
+
 TEST_P(LostServer, WithinAScanNoHalfOfALineIsLeft) {
     static int statements;
     static UnreliableLine* breaking;
