@@ -456,6 +456,8 @@ QList<StockMove> GoodsDocument::allStockMoves(Posting posting) const {
             moves << move;
         }
     }
+    for (StockMove& move : moves)
+        move.isCorrected = header.has("SHR") && !head().isEmpty("SHR");
     if (posting == Posting::Unaudit)
         for (StockMove& move : moves)
             move = move.reversed();

@@ -103,7 +103,7 @@ void forgetDates(const Booking& booking, const QString& department, const QStrin
             batches << QVariantList{department, line.has("CKBM") ? line.value("CKBM") : storehouse,
                                     line.value("YPBM"), line.value("SCPH")};
     Dataset stock = lockedRows(booking.transaction, "KC_KCDTB", batches);
-    stock.setFilter([](const RowView& batch) { return !batch.isEmpty("YXQZ"); });
+    stock.setFilter([](const RowView& batch) { return !batch.isEmpty("YXQZ") && batch.isEmpty("XQGZ"); });
     for (int i = 0; i < stock.count(); ++i) {
         const Row batch = stock.at(i);
         const QVariant drug = batch.value("YPBM"), code = batch.value("SCPH");
@@ -120,12 +120,8 @@ void forgetDates(const Booking& booking, const QString& department, const QStrin
         }
         const Dataset told = booking.database().select(others.join(" union all ") + " order by YXQZ limit 1",
                                                        values, "RKD_MX");
-        const QDate read = batch.date("XQGZ"), expiry = told.isEmpty() ? read : told.at(0).date("YXQZ");
-        if (expiry <= batch.date("YXQZ"))
-            continue;
-        if (!told.isEmpty())
-            batch.set("SCRQ", told.at(0).value("SCRQ"));
-        batch.set("YXQZ", read.isValid() ? std::min(read, expiry) : expiry);
+        if (!told.isEmpty() && told.at(0).date("YXQZ") > batch.date("YXQZ"))
+            batch.copyFrom(told.at(0), {"SCRQ", "YXQZ"});
     }
     stock.apply(booking.transaction);
 }

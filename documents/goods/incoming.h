@@ -23,8 +23,9 @@ void changeDrugs(const Booking& booking, const Dataset& lines,
 void learnShelfLife(const Booking& booking, const Row& drug, const RowView& line);
 void learnShelfLives(const Booking& booking, const Dataset& lines);
 
-// The earliest expiry date counts for all of a batch. Where only lines that are taken back have told it, that
-// of the other goods does again. Lines without a storehouse of their own lie in the given one.
+// The earliest expiry date counts for all of a batch, unless somebody has read it on the goods. Where only
+// lines that are taken back have told it, that of the other goods does again. Lines without a storehouse of
+// their own lie in the given one.
 void forgetDates(const Booking& booking, const QString& department, const QString& storehouse,
                  const Dataset& lines);
 

@@ -75,23 +75,29 @@ QList<QVariantList> batchesOf(const QList<StockMove>& moves) {
     return batches;
 }
 
-// Goods of one batch that arrive or are found under another expiry date than those which are there, or than
-// somebody has read on the last ones. Without a batch, the newest date is the best guess.
+// A batch ends as somebody has read on its goods, else as the earliest delivery of those on the shelf says. What
+// comes onto an empty one begins anew, unless it was there before: its batch may have the code of an old one.
+bool beginsAnew(const RowView& stock, const StockMove& move) {
+    return onShelf(stock) <= 0 && !(move.isCorrected && !stock.isEmpty("XQGZ"));
+}
+
+// What a move says against that. Without a batch, the newest date is the best guess.
 QDate contradictedExpiry(const RowView& stock, const StockMove& move) {
     QDate expiry;
     for (const auto& [field, value] : move.details)
         if (field == "YXQZ")
             expiry = value.toDate();
     const QDate known = stock.date("YXQZ");
-    const bool holds = known.isValid() && (onShelf(stock) > 0 || stock.date("XQGZ") == known);
-    const bool differs = (move.isDelivery || move.isRead) && !move.batch.isEmpty() && holds &&
-                         expiry.isValid() && expiry != known;
+    const bool differs = move.tellsDates() && !move.batch.isEmpty() && !beginsAnew(stock, move) &&
+                         known.isValid() && expiry.isValid() && expiry != known;
     return differs ? expiry : QDate();
 }
 
 void takeDetails(const Row& stock, const StockMove& move) {
     const QDate expiry = contradictedExpiry(stock, move);
-    const bool keepsDates = expiry.isValid() && expiry > stock.date("YXQZ");
+    const bool keepsDates = expiry.isValid() && (!stock.isEmpty("XQGZ") || expiry > stock.date("YXQZ"));
+    if (move.tellsDates() && (move.batch.isEmpty() || beginsAnew(stock, move)))
+        stock.set("XQGZ", {});
     for (const auto& [field, value] : move.details) {
         const bool isDate = field == "SCRQ" || field == "YXQX" || field == "YXQZ";
         const bool replaces =
@@ -212,6 +218,7 @@ StockMove StockMove::unguarded() const {
     move.loss = Loss::Allowed;
     move.lowestPrice = move.price;
     move.warnDays = 0;
+    move.isCorrected = false;
     return move;
 }
 
@@ -250,10 +257,10 @@ QList<StockQuestion> planStock(Database& database, const QList<StockMove>& moves
         const double worth = row.number("KCJE");
         const bool isAskedLoss = move.loss == StockMove::Loss::Asked && isLoss(row, move);
         if (const QDate other = contradictedExpiry(row, move); other.isValid())
-            ask(QString(
-                    "当前行药品的批号[%1]%2有库存，其有效期至%3，而本单为%4！将以较早的日期为准，您确信吗？")
-                    .arg(move.batch, onShelf(row) > 0 ? "已" : "曾", row.date("YXQZ").toString(Qt::ISODate),
-                         other.toString(Qt::ISODate)));
+            ask(QString("当前行药品的批号[%1]%2，其有效期至%3，而本单为%4！将以%5的日期为准，您确信吗？")
+                    .arg(move.batch, row.isEmpty("XQGZ") ? "已有库存" : "已核对过",
+                         row.date("YXQZ").toString(Qt::ISODate), other.toString(Qt::ISODate),
+                         row.isEmpty("XQGZ") ? "较早" : "核对过"));
         moveRow(row, move, arriving[i], action);
         if (leaving && move.available < 0)
             leaving(move, row);

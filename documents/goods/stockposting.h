@@ -14,10 +14,12 @@ struct StockMove {
     double reserved = 0;  // YDSL
 
     // Dates, supplier and shelf of the goods. The row takes what it lacks; only a delivery replaces what it
-    // has, and of two expiry dates the earlier one stays. So it does when they were read on the goods
-    // themselves, and then they also replace what a row without goods says.
+    // has, and what was read on goods that are found or borrowed, what a row without goods says. Of two expiry
+    // dates the earlier one stays, but one that was read while counting outlasts all that documents say.
     QList<std::pair<QString, QVariant>> details;
     bool isDelivery = false, isRead = false;
+    bool isCorrected = false; // its document was audited before
+    bool tellsDates() const { return isDelivery || isRead; }
     QString shelf; // of goods that have none yet
     // The department that the goods come from, whose stops follow them; "%" when nobody knows.
     QString origin;

@@ -57,6 +57,7 @@ void bookAcceptance(const Booking& booking, const RowView& header, const Dataset
         if (line.text("CB") == "N")
             continue;
         StockMove move = arrivalOf(header, line, source, target, shelves);
+        move.isCorrected = !header.isEmpty("YSR");
         if (!line.isEmpty("HWBM"))
             move.details.emplaceBack("HWBH", line.value("HWBM"));
         moves << (booking.isAudit() ? move : move.reversed());

@@ -11,6 +11,8 @@
 #include "tests/support/documents/documenttest.h"
 #include "tests/support/refusal.h"
 
+#include <QRandomGenerator>
+
 namespace {
 
 const char earlier[] = "early", later[] = "late"; // expiry dates
@@ -158,9 +160,8 @@ TEST_P(BatchLife, KeepsTheEarlierExpiryAndEveryStop) {
         {{"receive 01 5 early", "count 01 6 late", "take back"}, "01 5 early"},
         {{"receive 01 5 late", "count 01 5 early", "receive 01 1 early", "take back"}, "01 5 early"},
         {{"receive 01 5 late", "count 01 5 early", "correct"}, "01 5 early"},
-        {{"receive 01 5 late", "count 01 5 early", "sell 01 5", "receive 01 1 late"}, "01 1 early"},
-        {{"receive 01 5 late", "send 01 5", "count 02 5 early", "sell 02 5", "receive 01 1 late", "send 01 1"},
-         "01 0 late, 02 1 early"},
+        {{"receive 01 5 early", "count 01 5 late", "correct"}, "01 5 late"},
+        {{"receive 01 5 late", "count 01 5 early", "sell 01 5", "receive 01 1 late"}, "01 1 late"},
         {{"count 01 5 late", "receive 01 1 early", "take back"}, "01 5 late"},
         // whatever was mistyped before
         {{"receive 01 5 early", "receive 01 5 late", "count 01 9 late", "take back", "take first"},
@@ -187,6 +188,53 @@ TEST_P(BatchLife, KeepsTheEarlierExpiryAndEveryStop) {
         for (const QString& text : c.steps)
             EXPECT_EQ(step(text), "") << c.steps.join(", ").toStdString() << ": " << text.toStdString();
         EXPECT_EQ(state(), c.state) << c.steps.join(", ").toStdString();
+    }
+}
+
+// Whatever is received, found, corrected and taken back, in any order.
+TEST_P(BatchLife, EndsAsWasReadOnItElseAsTheEarliestDeliverySays) {
+    const int seed = qEnvironmentVariableIntValue("LEDGERWELL_SEED");
+    const int draws = seed ? 1000 : GetParam() == Database::Engine::Sqlite ? 20 : 5;
+    for (int i = seed; i < seed + draws && !HasFailure(); ++i) {
+        QRandomGenerator random{quint32(i)};
+        for (const char* table : {"KC_KCDTB", "RKD_MX", "BYD_MX"})
+            run->execute(QString("delete from ") + table);
+        documents.clear();
+        QStringList steps;
+        QMap<GoodsDocument*, QString> told; // by what is there
+        std::vector<GoodsDocument*> papers;
+        QString read;
+        for (int k = 0; k < 12 && !HasFailure(); ++k) {
+            const QString expiry = random.bounded(2) == 0 ? earlier : later;
+            GoodsDocument* const paper = papers.empty() ? nullptr : papers[size_t(random.bounded(int(papers.size())))];
+            const int kind = random.bounded(5);
+            if (kind <= 1 || !paper) {
+                const QString text = (kind == 0 ? "receive 01 2 " : "find 01 2 ") + expiry;
+                steps << text;
+                ASSERT_EQ(step(text), "");
+                if (told.isEmpty())
+                    read.clear();
+                papers.push_back(documents.back().get());
+                told[papers.back()] = expiry;
+            } else if (kind == 2 && !told.isEmpty()) {
+                const QString text = QString("count 01 %1 ").arg(2 * told.size()) + (read = expiry);
+                steps << text;
+                ASSERT_EQ(step(text), "");
+            } else if (told.contains(paper)) {
+                steps << "take back " + paper->number();
+                ASSERT_EQ(unaudit(*paper), "");
+                told.remove(paper);
+            } else {
+                steps << "again " + paper->number();
+                ASSERT_EQ(audit(*paper), "");
+                told[paper] = paper->lines.at(0).date("YXQZ") == day(earlier) ? earlier : later;
+            }
+            const QString end = !read.isEmpty() ? read : told.values().contains(earlier) ? earlier : later;
+            if (!told.isEmpty()) {
+                EXPECT_EQ(state(), QString("01 %1 ").arg(2 * told.size()) + end)
+                    << "LEDGERWELL_SEED=" << i << ": " << steps.join(", ").toStdString();
+            }
+        }
     }
 }
 
