@@ -180,12 +180,15 @@ Document::Entry PurchaseReturn::enterCell(const Row& line, const QString& field,
     return PurchaseDocument::enterCell(line, field, text, asker);
 }
 
-// The batch that was received goes back, and lies where it was put.
+// The batch that was received goes back from where it was put, or lies by now.
 void PurchaseReturn::lineCopied(const Row& line, const Source&, const RowView& original) {
     if (!line.isEmpty("SCPH"))
         keepBatch(line);
     if (!places_.hasStorehouse() && places_.find(original.text("CKBM")))
         line.copyFrom(original, {"CKBM", "CKMC"});
+    const Dataset here = stockOf(line), anywhere = batches_.stockOf(line, line.text("SCPH"));
+    if ((here.isEmpty() || here.at(0).number("KYSL") <= 0) && !anywhere.isEmpty())
+        line.copyFrom(anywhere.at(0), {"CKBM", "CKMC"});
 }
 
 // --- checks and posting

@@ -184,5 +184,6 @@ QList<StockMove> Assembly::stockMoves(const RowView& line) const {
     StockMove move = moveOf(line, -1);
     move.details = detailsOf(line);
     move.refusesStopped = true;
+    move.usableOn = usableOn(line);
     return {move};
 }

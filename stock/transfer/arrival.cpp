@@ -108,10 +108,14 @@ void takeArrivalStep(const ArrivalStep& step, bool confirm, const QString& numbe
             throw CheckFailure("该单已确认验收，取消收货前，请先取消验收！", {});
         Dataset lines;
         lines.open(transaction.database(), "DBD_MX", "ID = ?", {number}, "XH");
-        for (int i = 0; confirm && i < std::min(lines.count(), shown.count()); ++i)
-            if (const RowView line = shown.at(i);
-                line.isChanged() && line.text("YPBM") == lines.at(i).text("YPBM"))
-                lines.at(i).set("HWBM", line.value("HWBM"));
+        if (confirm && !shown.isEmpty() && shown.count() != lines.count())
+            throw changedElsewhere();
+        for (int i = 0; confirm && i < shown.count(); ++i) {
+            for (const char* field : {"YPBM", "SCPH", "SL"})
+                if (shown.at(i).value(field) != lines.at(i).value(field)) // the sender has corrected it
+                    throw changedElsewhere();
+            lines.at(i).set("HWBM", shown.at(i).value("HWBM"));
+        }
         if (isAcceptance)
             bookAcceptance({transaction, confirm ? Posting::Audit : Posting::Unaudit}, header, lines);
         header.set(step.field, confirm ? "T" : "F");

@@ -39,12 +39,13 @@ struct Delivery : DocumentTest {
 INSTANTIATE_ON_BOTH(Delivery);
 
 TEST_P(Delivery, UnderTheQualityRulesEachStepCopiesTheOneBefore) {
+    run->execute("update BM_YP set YXQX = 0 where BM = 'A1'");
     PurchaseOrder order;
     begin(order);
     add(order, "A1", "20");
     ASSERT_EQ(audit(order), "");
 
-    run->execute("update BM_YP set LSJ = 13 where BM = 'A1'"); // dearer since the order
+    run->execute("update BM_YP set LSJ = 13, YXQX = 730 where BM = 'A1'"); // dearer since the order
     FormDM->GspCheck = true;
     run->execute("insert into GSP_FirstEnterprise (DWBM, SHR) values ('10002', '王五')");
     Arrival note(receivingNoteKind), acceptance(acceptanceKind);

@@ -447,6 +447,20 @@ TEST_P(Receipt, ACopiedReturnKeepsItsBatch) {
     EXPECT_NE(audit(back), "") << "what is borrowed goes back as a loan";
 }
 
+TEST_P(Receipt, ACopiedReturnLeavesFromWhereItsGoodsLieNow) {
+    run->execute("insert into BM_CK (BM, MC, BMBM, QY_FLAG) values ('0109', '小库', '01', 'T')");
+    GoodsReceipt receipt;
+    fill(receipt, "A1", "B1", 9, 5);
+    type(receipt, receipt.lines.at(0), "CKBM", "0101");
+    ASSERT_EQ(audit(receipt), "");
+    run->execute("update KC_KCDTB set CKBM = '0109'");
+    PurchaseReturn back;
+    back.startNew();
+    back.enter("JSFSBM", "01", asker);
+    back.copyDocument(back.terms.sources[0], receipt.number());
+    EXPECT_EQ(audit(back), "");
+}
+
 // A gram costs a fraction of a cent.
 TEST_P(Receipt, APartCostsItsPartOfTheWhole) {
     GoodsReceipt receipt;

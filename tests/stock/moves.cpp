@@ -115,6 +115,10 @@ TEST_P(Moves, InTwoStepsTheAcceptanceBooksTheTargetOnce) {
         return refusalOf([&] { takeArrivalStep(step, confirm, transfer.number()); });
     };
     EXPECT_NE(take(acceptanceStep, true), "") << "not received yet";
+    Dataset shown = transfer.lines;
+    shown.at(0).set("SL", 1);
+    EXPECT_NE(refusalOf([&] { takeArrivalStep(receiptStep, true, transfer.number(), shown); }), "")
+        << "corrected since it was listed";
     ASSERT_EQ(take(receiptStep, true), "");
     EXPECT_EQ(sum("KCSL"), 8);
     EXPECT_EQ(refusalOf([&] { transfer.save(SaveMode::BeforeOutput); }), "") << "nobody has changed it";
@@ -271,6 +275,8 @@ TEST_P(Moves, AKitCostsItsComponentsAndTheFee) {
     EXPECT_EQ(sum("KCJE"), 41);
     ASSERT_EQ(unaudit(assembly), "");
     EXPECT_EQ(sum("KCJE"), 40);
+    run->execute("update KC_KCDTB set YXQZ = ? where SCPH = 'B1'", {FormDM->BusinessDate.addDays(-1)});
+    EXPECT_TRUE(audit(assembly).contains("已过期"));
 }
 
 TEST_P(Moves, AnOverageEscapesNeitherAStopNorTheRulesOfItsCells) {
