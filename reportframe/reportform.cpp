@@ -73,6 +73,31 @@ bool isTotal(const RowView& row) {
     return row.has("Sort") && row.integer("Sort") == 0;
 }
 
+// Members named with their addresses. Who bought without his card stands where the name of walk-in customers
+// would.
+bool namesMembers(const Dataset& rows) {
+    const bool ofDocuments = rows.has("DWBM");
+    const QString code = ofDocuments ? "DWBM" : "BM", name = ofDocuments ? "DWMC" : "MC";
+    const Dataset customers =
+        FormDM->MainConnection->selectMany("select BM, MC, DWLX from BM_WLDW where DWLX in (3, 4)");
+    QHash<QString, RowView> byCode;
+    for (int i = 0; i < customers.count(); ++i)
+        byCode.insert(customers.at(i).text("BM"), customers.at(i));
+    for (int i = 0; i < rows.count(); ++i)
+        if (const RowView customer = byCode.value(rows.at(i).text(code));
+            customer && (customer.integer("DWLX") == 3 || customer.text("MC") != rows.at(i).text(name)))
+            return true;
+    return false;
+}
+
+// They leave the program only with those who may print and export members.
+bool keepsMembers(ReportForm& form) {
+    const bool hasAddresses = std::ranges::any_of(
+        QStringList{"DZ", "DH", "SJ"}, [&](const QString& field) { return form.grid()->isShown(field); });
+    return hasAddresses && !hasOtherRight("HY_DY_DC") && namesMembers(form.report().lines) &&
+           LacksRight(&form, "HY_DY_DC");
+}
+
 ReportDefinition withoutHiddenRankings(ReportDefinition report) {
     const Dataset rows = emptyRows(report.columns);
     report.rankings.removeIf([&](const Choice& ranking) { return !maySee(rows.column(ranking.value)); });
@@ -654,7 +679,7 @@ Report ReportForm::report() const {
 }
 
 void ReportForm::print() {
-    if (lacksRight("Print") || !wasRun_)
+    if (lacksRight("Print") || !wasRun_ || keepsMembers(*this))
         return;
     const PrintFormat format = is_.printCode.isEmpty() ? PrintFormat() : LoadPrintFormat(is_.printCode);
     if (!format.file.isEmpty()) {
@@ -702,7 +727,7 @@ void ReportForm::designFormat() {
 }
 
 void ReportForm::exportRows() {
-    if (lacksRight("Export") || !wasRun_)
+    if (lacksRight("Export") || !wasRun_ || keepsMembers(*this))
         return;
     withAllRows([this](const DataGrid& grid) {
         ExportToExcel(this, grid, title(), withCompany("　" + pageHeader()).trimmed());

@@ -1,7 +1,6 @@
 #include "reports/sumsheet.h"
 
 #include "core/rules/context.h"
-#include "core/ui/messages.h"
 #include "documents/lockedrows.h"
 
 namespace {
@@ -139,10 +138,6 @@ Condition auditedIn(const ReportRequest& asked) {
     where += periodCondition("Z.RQ", asked.period);
     where += inDepartments(asked, "Z.BMBM");
     return where;
-}
-
-bool keepsMembersBack(ReportForm& form, const QString& action) {
-    return action != "See" && LacksRight(&form, "HY_DY_DC");
 }
 
 Condition drugsAsked(const ReportRequest& asked) {

@@ -84,8 +84,6 @@ inline const SumKey byDay{"BM", dayOfDocument, "MC"}, byMonth{"BM", monthOfDocum
     byAuditor{"BM", "Z.SHR", "MC", {}, "BM_YG"};
 // The audited headers Z of the period and the department.
 Condition auditedIn(const ReportRequest& asked);
-// Members with their addresses leave the program only with those who may print them elsewhere, too.
-bool keepsMembersBack(ReportForm& form, const QString& action);
 // The drugs Y that the user may see, of the category and the supplier that he asks for.
 Condition drugsAsked(const ReportRequest& asked);
 

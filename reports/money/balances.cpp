@@ -107,12 +107,6 @@ void complete(ReportForm& form, const std::shared_ptr<Paging>& paging) {
     form.run();
 }
 
-bool lacksRight(ReportForm& form, const QString& action) {
-    const QString type = form.asked().value("DWLX");
-    const bool hasMembers = type == "3" || (type == "%" && hasOtherRight("HY_SEE"));
-    return hasMembers && keepsMembersBack(form, action);
-}
-
 void analyse(ReportForm& form, const RowView& partner) {
     const bool wasOpen = form.window()->findChild<ReportForm*>("TFormJS106");
     if (ReportForm* analysis = openReport(&form, "JS106")) {
@@ -156,7 +150,6 @@ ReportDefinition partnerBalances() {
         .filters = {{type, debt}},
         .changed = [](ReportForm& form, const QString&) { form.run(); },
         .opened = [paging](ReportForm& form) { complete(form, paging); },
-        .lacksRight = lacksRight,
         .columns = {{.field = "BM", .caption = "编码"},
                     {.field = "MC", .caption = "名称", .width = 200},
                     {.field = "DZ", .caption = "地址", .width = 160},

@@ -20,15 +20,6 @@ void setApart(const Row& sold, const QString& drug) {
     sold.set("YTSL", {});
 }
 
-// Many a member buys without his card: he is named where the walk-in customer's name would stand.
-const QString kindOfBuyer = "case when W.DWLX = 4 and Z.DWMC <> W.MC then 3 else W.DWLX end as DWLX, ";
-
-bool lacksRight(ReportForm& form, const QString& action) {
-    const Dataset& rows = form.rows();
-    const bool hasMembers = hasOtherRight("HY_SEE") && rows.has("DWLX") && rows.find({{"DWLX", 3}});
-    return hasMembers && keepsMembersBack(form, action);
-}
-
 Dataset buyers(const ReportRequest& asked) {
     const QString drug = asked.value("YPBM");
     const bool isOneBatch = asked.isLimited("SCPH") && asked.value("SCPH") != "全部";
@@ -51,7 +42,7 @@ Dataset buyers(const ReportRequest& asked) {
                                    isLeft ? "coalesce(nullif(Z." + left + ", ''), " + field + ")" : field) +
                      " as " + name + ", ";
         }
-        return "select Z.ID as ID, date(Z.RQ) as RQ, " + buyer + kindOfBuyer +
+        return "select Z.ID as ID, date(Z.RQ) as RQ, " + buyer +
                "M.SCPH, M.YXQZ, M.YPBM, M.YPMC, M.SL as ZCSL, " + figures + ", Z.BMMC from " + linesOf(kind) +
                " join BM_WLDW W on W.BM = Z.DWBM where " + where.sql;
     };
@@ -102,7 +93,6 @@ ReportDefinition salesFlow() {
                     form.ask("SCPH", {});
                 },
             .opened = offerSoldBatches,
-            .lacksRight = lacksRight,
             .columns = {{.field = "RQ", .caption = "单据日期", .width = 95},
                         {.field = "ID", .caption = "单据号码", .width = 140},
                         {.field = "DWBM", .caption = "客户编码", .width = 75},

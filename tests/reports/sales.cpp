@@ -172,32 +172,6 @@ TEST_P(SalesReports, ABatchIsFollowedToItsBuyers) {
     EXPECT_EQ(form.findChild<ChoiceBox*>("ComboBox2")->count(), 1);
 }
 
-TEST_P(SalesReports, BuyersWhoAreMembersLeaveTheProgramOnlyWithWhoeverMayExportThem) {
-    run->execute("insert into BM_WLDW (BM, MC, DWLX) values ('30009', '会员甲', 3)");
-    post("XSD", "S1", today, {{"A1", 1, 12, 0, 5}}, "01", "会员甲", "T", "30009");
-    post("XSD", "S2", today, {{"A2", 1, 12, 0, 5}}, "01", "会员甲", "T", "40001"); // without his card
-    post("XSD", "S3", today, {{"A4", 1, 12, 0, 5}}, "01", "仁和诊所");
-    run->execute("insert into BM_YP (BM, MC, QY_FLAG) values ('A4', '棉签', 'T')");
-    run->becomeEmployee("0007", {}, {}, "'01'", "");
-    const ReportDefinition flow = salesFlow();
-    const auto staying = [&](const QString& rights) {
-        FormDM->OtherRights = rights;
-        QString drugs;
-        for (const char* drug : {"A1", "A2", "A4"}) {
-            ReportForm form(flow);
-            form.ask("YPBM", drug);
-            form.run();
-            EXPECT_FALSE(flow.lacksRight(form, "See"));
-            EXPECT_EQ(form.rows().count(), 1);
-            drugs += flow.lacksRight(form, "Export") ? drug : "";
-        }
-        return drugs;
-    };
-    EXPECT_EQ(staying("'HY_SEE'"), "A1A2");
-    EXPECT_EQ(staying("'HY_SEE','HY_DY_DC'"), "");
-    EXPECT_EQ(staying(""), "") << "nobody is named";
-}
-
 TEST_P(SalesReports, CommissionGoesByTheEmployeesRatesOrTheDrugs) {
     post("XSD", "S1", today, {{"A1", 3, 30, 0, 15}, {"A2", 1, 9, 0, 5}, {"A3", 1, 100, 0, 50}});
     post("XTD", "R1", today, {{"A1", 1, 10, 0, 5}});

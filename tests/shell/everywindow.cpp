@@ -358,6 +358,51 @@ TEST_P(EveryWindow, ShowsNothingThatItsUserMayNotSee) {
     EXPECT_EQ(seen.join('\n'), "");
 }
 
+// Registers and prescriptions are kept of patients, whoever they are.
+TEST_P(EveryWindow, LetsMembersTelephonesOutOnlyWithWhoeverMayExportMembers) {
+    makeDemonstration();
+    run->execute("update BM_WLDW set SJ = '139-MEMBER' where DWLX = 3");
+    QString rights = "'" + column(FormDM->MainConnection->select("select ZJF from GG_QX"), "ZJF") + "'";
+    run->becomeEmployee("0099", allMenus(), allDocuments(), "'01','0101','02'",
+                        rights.replace(" ", "','").remove("'HY_DY_DC',"));
+    TFormMain main;
+    main.show();
+    QStringList asked;
+    for (const WindowEntry& entry : windowEntries()) {
+        if ((!entry.create && !entry.run) || entry.key.startsWith("GSP_"))
+            continue;
+        visit(main, entry, [&](QWidget& window) {
+            if (preparations.contains(entry.key))
+                preparations[entry.key](window);
+            if (auto* report = qobject_cast<ReportForm*>(&window); report && entry.key == "JS103")
+                report->ask("DWLX", "%");
+            search(window, yearUpTo(FormDM->BusinessDate));
+            const auto grids = window.findChildren<DataGrid*>();
+            if (std::ranges::none_of(grids, [](const DataGrid* grid) {
+                    return grid->dataset() && cellsOf(*grid).contains("139-MEMBER");
+                }))
+                return;
+            QTimer whileItBlocks; // with the dialog that shouldn't have come
+            whileItBlocks.callOnTimeout([&] {
+                if (QWidget* dialog = QApplication::activeModalWidget(); dialog && dialog != &window)
+                    dialog->close();
+            });
+            whileItBlocks.start(1);
+            for (QAction* command : window.findChildren<QAction*>())
+                if (command->text().contains(QRegularExpression("^(导出|打印)\\["))) {
+                    complaints.clear();
+                    command->trigger();
+                    EXPECT_TRUE(complaints.value(0).contains("[打印导出会员权]"))
+                        << qPrintable(entry.key + " " + command->text());
+                    asked << entry.key;
+                }
+        });
+    }
+    asked.removeDuplicates();
+    EXPECT_TRUE(asked.contains("XS_LXB") && asked.contains("JS103") && asked.contains("FZ_HY"))
+        << qPrintable(asked.join(' '));
+}
+
 QString storedDocuments() {
     QStringList all;
     for (const DocumentKind& kind : documentKinds())
