@@ -65,7 +65,8 @@ void Sale::learnMultiple() {
         soldMultiple_ = head().number("BCJF") / earned;
 }
 
-void Sale::posted(Posting) {
+void Sale::posted(Posting posting) {
+    SalesDocument::posted(posting);
     isPaidAnew_ = false;
     learnMultiple();
 }

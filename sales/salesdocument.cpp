@@ -83,6 +83,15 @@ void SalesDocument::fillNewHeader(const Row& header) {
 void SalesDocument::opened() {
     CustomerDocument::opened();
     memberCard.clear();
+    offerPayment();
+}
+
+void SalesDocument::posted(Posting) {
+    offerPayment();
+}
+
+// What was sold or taken back at the till without any money may get some in the office.
+void SalesDocument::offerPayment() {
     if (!isNew() && !isAudited() && !options.atCounter && settlement.isEmpty())
         methodChanged();
 }

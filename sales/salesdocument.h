@@ -48,6 +48,7 @@ protected:
     void fillNewHeader(const Row& header) override;
     void fillNewLine(const Row& line) override;
     void opened() override;
+    void posted(Posting) override;
     bool choosesHandler() const override;
     void takePartner(const RowView& customer) override;
     Entry enterCell(const Row& line, const QString& field, const QString& text, Asker& asker) override;
@@ -83,6 +84,7 @@ protected:
 
 private:
     bool takesLastPrice(const Row& line) const;
+    void offerPayment();
 
     QString lastDepartment_; // that was chosen: the next document begins there
 };

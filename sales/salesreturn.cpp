@@ -28,6 +28,11 @@ void SalesReturn::opened() {
     readSales();
 }
 
+void SalesReturn::posted(Posting posting) {
+    SalesDocument::posted(posting);
+    readSales();
+}
+
 void SalesReturn::readSales() {
     sales_.forget();
     sales_.read(sourcesOf("XSD"));
@@ -418,23 +423,29 @@ double SalesReturn::pointsWorth(double amount) const {
                    : 0;
 }
 
+// What can't be paid back in money. Returns that were posted since have moved the shares: a correction may pay
+// back as it did, while the sales have so much money left.
+double SalesReturn::owedInKind() const {
+    const Dataset back = refundAsPaid();
+    const double all = back.sum("JSJE"), inKind = snapped(all - moneyIn(back));
+    return inKind == 0 || head().isEmpty("SHR") ? inKind
+                                                : std::max(0.0, snapped(all - moneyIn(stillPaid())));
+}
+
 void SalesReturn::checkSettlement() {
     if (const Row byPoints = settlement.find({{"LX", int(PaidBy::Points)}}))
         byPoints.set("DXJF", pointsWorth(byPoints.number("JSJE")));
     SalesDocument::checkSettlement();
     if (!head().isEmpty("ID_JBD")) // what a shift has handed over stays as it was
         return;
-    const Dataset paid = refundAsPaid();
-    const double other = snapped(paid.sum("JSJE") - moneyIn(paid));
+    const double other = owedInKind();
     if (other > 0 && snapped(moneyIn(settlement) + other - head().number("YJS")) > 0)
         throw CheckFailure("用储值卡、代金券或积分支付的" + ShortestNumber(other) + "元不能退成现金！");
 }
 
 // What stays open is paid in money one day.
 bool SalesReturn::authorize(Asker& asker) {
-    const Dataset paid = refundAsPaid();
-    const double other = paid.sum("JSJE") - moneyIn(paid),
-                 back = settlement.sum("JSJE") - moneyIn(settlement);
+    const double other = owedInKind(), back = settlement.sum("JSJE") - moneyIn(settlement);
     if (head().isEmpty("ID_JBD") && snapped(other - back) > 0)
         throw CheckFailure("用储值卡、代金券或积分支付的" + ShortestNumber(snapped(other)) +
                                "元应按原方式退还，不能欠款！",

@@ -31,7 +31,7 @@ public:
 protected:
     void fillNewHeader(const Row& header) override;
     void opened() override;
-    void posted(Posting) override { readSales(); }
+    void posted(Posting posting) override;
     void takePaymentTerm(const RowView& customer) override;
     void renewLines() override;
     void takeDrug(const RowView& drug, DrugEntry entry, Asker& asker) override;
@@ -63,6 +63,7 @@ private:
     Dataset stillPaid() const;
     double pointsWorth(double amount) const;
     double pointsBack() const;
+    double owedInKind() const;
 
     Originals sales_{"XSD"};
     bool writeDownTyped_ = false;

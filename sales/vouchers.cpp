@@ -5,14 +5,15 @@
 
 namespace {
 
+// Of these sales, or else any: the return that joined it to them may have been taken back first.
 QString saleWith(Database& database, const QStringList& sales, const QString& voucher) {
+    const QString withVoucher = "LX = 4 and ',' || PH || ',' like ?", wanted = "%," + voucher + ",%";
     for (const QString& sale : sales)
-        if (database
-                .value("select 1 from XSD_JS where ID = ? and LX = 4 and ',' || PH || ',' like ?",
-                       {sale, "%," + voucher + ",%"})
-                .isValid())
+        if (database.value("select 1 from XSD_JS where ID = ? and " + withVoucher, {sale, wanted}).isValid())
             return sale;
-    return {};
+    const QString posted = "ID in (select ID from XSD_ZB where SH = 'T')";
+    return database.value("select max(ID) from XSD_JS where " + posted + " and " + withVoucher, {wanted})
+        .toString();
 }
 
 // What sales are still paid with vouchers, after earlier returns.

@@ -320,4 +320,15 @@ TEST_P(Checkout, ADebtIsAgreedTo) {
               1.5);
 }
 
+TEST_P(Checkout, WhoHasntPaidAtTheTillPaysInTheOffice) {
+    sale->enterScan("6903", asker);
+    ASSERT_EQ(sell(PaidBy::Cash, 0), "");
+    Sale inOffice;
+    inOffice.open(sale->number());
+    ASSERT_EQ(unaudit(inOffice), "");
+    EXPECT_TRUE(inOffice.enter("SK", "2", asker));
+    EXPECT_EQ(audit(inOffice), "");
+    EXPECT_EQ(stored("select JSJE from XSD_JS where ID = ?").toDouble(), 2);
+}
+
 } // namespace

@@ -226,6 +226,49 @@ TEST_P(CounterReturn, AVoucherServesAgainOnceItsSaleHasComeBack) {
     EXPECT_EQ(unused(), 1);
 }
 
+// Two sales that came back together, and whose returns the office then corrects one after the other.
+TEST_P(CounterReturn, AVoucherOutlastsTheCorrectionOfReturns) {
+    const QString first = sell(), second = sell();
+    run->execute("insert into DJQ_ZB (PH, MZ) values ('V', 5)");
+    for (const auto& [sale, voucher] : {std::pair(first, "V1"), {second, "V2"}}) {
+        run->execute("insert into DJQ_MX (PH, HM, ZT, ID) values ('V', ?, 1, ?)", {voucher, sale});
+        payWith(PaidBy::Voucher, sale, 5);
+        run->execute("update XSD_JS set PH = ? where ID = ? and LX = 4", {voucher, sale});
+    }
+    copy(first);
+    type(*goods, goods->lines.at(0), "XS", "1");
+    goods->copySale(second);
+    ASSERT_TRUE(acceptProposal());
+    const QString together = goods->number();
+    copy(first);
+    ASSERT_TRUE(acceptProposal());
+    const QStringList returns{together, goods->number()};
+    for (const bool isCorrected : {false, true})
+        for (const QString& number : returns) {
+            SalesReturn back;
+            back.open(number);
+            EXPECT_EQ(isCorrected ? audit(back) : unaudit(back), "");
+        }
+    EXPECT_EQ(run->value("select count(*) from DJQ_MX where ZT = 0").toInt(), 2);
+}
+
+TEST_P(CounterReturn, ACorrectedReturnPaysBackAsItDid) {
+    const QString byCard = sell(), inCash = sell();
+    payWith(PaidBy::StoredValue, byCard, 12);
+    copy(inCash);
+    type(*goods, goods->lines.at(0), "XS", "1");
+    ASSERT_TRUE(acceptProposal());
+    const QString first = goods->number();
+    copy(inCash);
+    goods->copySale(byCard);
+    type(*goods, goods->lines.at(1), "XS", "1"); // whose money can't be told from the other's any more
+    ASSERT_TRUE(acceptProposal());
+    SalesReturn back;
+    back.open(first);
+    ASSERT_EQ(unaudit(back), "");
+    EXPECT_EQ(audit(back), "");
+}
+
 TEST_P(CounterReturn, WhatTheInsuranceSettledComesBackAlone) {
     copy(sell(16.8));
     goods->copySale(sell());
