@@ -106,6 +106,7 @@ protected:
 private:
     Row insertLine(const QString& path);
     Row addAccount(const RowView& account);
+    void addAccountsBelow(const QString& path);
     bool isParent(const RowView& line) const;
     void sumUp(const QString& path);
     bool hasOpenIncome() const;

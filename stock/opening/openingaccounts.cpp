@@ -130,7 +130,24 @@ Row OpeningAccountBalances::lineOf(const QString& account) {
         return line;
     const Dataset found =
         FormDM->MainConnection->select("select * from BM_KM where ID = ?", {account}, "BM_KM");
-    return found.isEmpty() ? Row() : addAccount(found.at(0));
+    if (found.isEmpty())
+        return {};
+    const Row above = lines.find({{"KMID", found.at(0).text("FL")}});
+    const bool isFirst = above && !lines.find({{"FL", above.text("KMID")}});
+    const Row line = addAccount(found.at(0));
+    if (isFirst) { // what was typed above it must stand below from now on
+        line.copyFrom(above, typedAmounts);
+        deriveBalance(line);
+    }
+    return line;
+}
+
+// They may have been entered since the lines were made.
+void OpeningAccountBalances::addAccountsBelow(const QString& path) {
+    const Dataset accounts = FormDM->MainConnection->select(
+        "select ID from BM_KM where FL = ? and QY_FLAG = 'T' order by BM", {path}, "BM_KM");
+    for (int i = 0; i < accounts.count(); ++i)
+        lineOf(accounts.at(i).text("ID"));
 }
 
 bool OpeningAccountBalances::isParent(const RowView& line) const {
@@ -141,8 +158,10 @@ bool OpeningAccountBalances::isParent(const RowView& line) const {
 
 Document::Entry OpeningAccountBalances::enterCell(const Row& line, const QString&, const QString& text,
                                                   Asker&) {
-    if (isParent(line))
+    if (isParent(line)) {
+        addAccountsBelow(line.text("KMID"));
         throw Failure("非末级科目，不能直接填写数字！");
+    }
     return text.toDouble() == 0 ? QVariant() : QVariant(text);
 }
 

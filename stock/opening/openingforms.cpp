@@ -2,6 +2,7 @@
 #include "core/rules/rounding.h"
 #include "core/ui/messages.h"
 #include "documents/dialogs/dialogs.h"
+#include "reportframe/placetree.h"
 #include "stock/opening/opening.h"
 #include "stock/storehouseform.h"
 
@@ -10,7 +11,6 @@
 #include <QLineEdit>
 #include <QMenu>
 #include <QPushButton>
-#include <QTreeWidget>
 
 namespace {
 
@@ -220,27 +220,20 @@ private:
     OpeningAccountBalances& accounts() { return static_cast<OpeningAccountBalances&>(document()); }
 
     QWidget* buildTree() {
-        auto* tree = new QTreeWidget;
+        auto* tree = new PlaceTree([](const QString& above) {
+            if (above.isEmpty())
+                return FormDM->MainConnection->select("select '*' as BM, '会计科目快速定位' as MC");
+            return FormDM->MainConnection->select(
+                "select ID as BM, BM || '.' || replace(replace(MC, '<<', ''), "
+                "'>>', '') as MC from BM_KM where FL = ? order by BM_KM.BM",
+                {above});
+        });
         tree->setObjectName("tv_km");
-        tree->setHeaderHidden(true);
-        auto* root = new QTreeWidgetItem(tree, {"会计科目快速定位"});
-        const Dataset chart = FormDM->MainConnection->select(
-            "select ID, BM, MC, FL from BM_KM order by length(ID), BM", {}, "BM_KM");
-        QHash<QString, QTreeWidgetItem*> nodes;
-        for (int i = 0; i < chart.count(); ++i) {
-            const RowView account = chart.at(i);
-            auto* node = new QTreeWidgetItem(
-                nodes.value(account.text("FL"), root),
-                QStringList(account.text("BM") + "." + account.text("MC").remove("<<").remove(">>")));
-            node->setData(0, Qt::UserRole, account.text("ID"));
-            nodes.insert(account.text("ID"), node);
-        }
-        root->setExpanded(true);
-        connect(tree, &QTreeWidget::currentItemChanged, this, [this](QTreeWidgetItem* node) {
-            if (!node || !accounts().isOpen())
+        connect(tree, &QTreeWidget::currentItemChanged, this, [this, tree] {
+            if (!accounts().isOpen())
                 return;
             perform({}, [&] {
-                if (const Row line = accounts().lineOf(node->data(0, Qt::UserRole).toString()))
+                if (const Row line = accounts().lineOf(tree->place()))
                     accounts().lines.setCurrent(line);
             });
             showCurrentLine();

@@ -136,6 +136,23 @@ TEST_P(Beginning, WhatWasEnteredAlreadyIsNotAddedInSilence) {
     EXPECT_TRUE(isAsked("已经有单据[" + first.number() + "]"));
 }
 
+TEST_P(Beginning, ANewSubAccountTakesWhatWasTypedAboveIt) {
+    OpeningAccountBalances accounts;
+    accounts.startNew();
+    type(accounts, accounts.lineOf("1002"), "NC_JF", "190");
+    type(accounts, accounts.lineOf("1002"), "LJ_DF", "60");
+    run->execute("insert into BM_KM (ID, BM, MC, FL, CC, FX, QY_FLAG) values ('1002,1002001', '1002001', "
+                 "'工行', '1002', 1, '借', 'T'), ('1002,1002002', '1002002', '农行', '1002', 1, '借', 'T')");
+    EXPECT_EQ(refusalOf([&] { accounts.enter(accounts.lineOf("1002"), "NC_JF", "5", asker); }),
+              "非末级科目，不能直接填写数字！");
+    const Row first = accounts.lines.find({{"KMBM", "1002001"}}),
+              second = accounts.lines.find({{"KMBM", "1002002"}});
+    ASSERT_TRUE(first && second) << "they are offered at once";
+    type(accounts, first, "NC_JF", "180");
+    type(accounts, second, "NC_JF", "10");
+    EXPECT_EQ(accounts.trialBalance().assets, 130);
+}
+
 TEST_P(Beginning, IncomeThatNoClosingTakesAlongIsNamed) {
     OpeningAccountBalances accounts;
     accounts.startNew();
