@@ -716,6 +716,10 @@ void Document::write(Posting posting) {
             throw DatabaseFailure(failure.kind, "与数据库的连接已断开！");
     }
     posted(posting);
+    if (!audit) { // what it offers to the next audit was entered by nobody
+        checkedHeader_ = header;
+        checkedLines_ = lines;
+    }
 }
 
 // What is posted must be what is stored: another window may have saved this document since. An unaudit takes

@@ -319,6 +319,7 @@ TEST_P(Payments, ACorrectedReceiptKeepsWhatItSettledForOtherDepartments) {
     ASSERT_EQ(audit(receipt), "");
     corrected.open(receipt.number());
     ASSERT_EQ(unaudit(corrected), "");
+    EXPECT_FALSE(corrected.hasUnsavedChanges()) << "nobody has entered anything";
     ASSERT_EQ(audit(corrected), "");
     EXPECT_EQ(corrected.head().number("ZJE"), 70);
     EXPECT_EQ(corrected.head().number("TJE"), 0) << "a credit note is no discount";
