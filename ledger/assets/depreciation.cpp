@@ -76,6 +76,8 @@ Dataset Depreciation::stored() const {
 }
 
 void Depreciation::require(Step step) const {
+    if (step == Generate || step == Audit)
+        requireBegun(first_);
     const Dataset rows = stored();
     const auto refuseIf = [](bool condition, const QString& text) {
         if (condition)

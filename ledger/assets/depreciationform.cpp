@@ -201,7 +201,7 @@ bool DepreciationForm::agreed(Depreciation::Step step, const QString& question) 
 
 void DepreciationForm::load(const QDate& first) {
     const Depreciation month(first);
-    if (view_.entersWork && month.stored().isEmpty())
+    if (view_.entersWork && first <= FormDM->BusinessDate && month.stored().isEmpty())
         month.generate();
     month.renew();
     rows_ = month.stored();

@@ -102,7 +102,13 @@ void requireOpenMonth(Transaction& transaction, const QDate& day, const Dataset&
             return requireOpenMonth(transaction, day);
 }
 
+void requireBegun(const QDate& month) {
+    if (month > FormDM->BusinessDate)
+        throw Failure(month.toString("yyyy年M月") + "还没有开始！");
+}
+
 QDate closingDay(const QDate& month) {
+    requireBegun(month);
     return std::min(QDate(month.year(), month.month(), month.daysInMonth()), FormDM->BusinessDate);
 }
 

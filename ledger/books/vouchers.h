@@ -46,6 +46,7 @@ Dataset lockedVoucher(Transaction& transaction, const QString& number);
 void deleteVouchers(Transaction& transaction, const Condition& which);
 // Refuses what would change the income or expenses of a closed month.
 void requireOpenMonth(Transaction& transaction, const QDate& day, const Dataset& lines);
+void requireBegun(const QDate& month);
 // When a voucher is dated that is about a whole month.
 QDate closingDay(const QDate& month);
 // Their numbers will be given out again, so the records of fixed assets must no longer name them.

@@ -132,6 +132,16 @@ TEST_P(Assets, NothingIsDepreciatedBeyondItsLife) {
     EXPECT_TRUE(may.stored().isEmpty());
 }
 
+TEST_P(Assets, NothingIsDepreciatedBeforeItsMonth) {
+    add("A");
+    const Depreciation next(FormDM->BusinessDate.addMonths(1));
+    EXPECT_TRUE(refusalOf([&] { next.generate(); }).endsWith("还没有开始！"));
+    april.generate();
+    run->execute("update FA_Depreciation set Period = ?",
+                 {FormDM->BusinessDate.addMonths(1).toString("yyyyMM")});
+    EXPECT_TRUE(refusalOf([&] { next.audit(); }).endsWith("还没有开始！"));
+}
+
 TEST_P(Assets, AmountsThatWereRoundedUpEndWithTheValue) {
     const Fields whole = {{"LastDepValue", 0}, {"LastDepPerid", 0}, {"NetValue", 0}};
     add("A", whole + Fields{{"OrgValue", 200}, {"LifeSpan", 3}});

@@ -44,6 +44,11 @@ TEST_P(Staff, WagesAreAuditedAccruedPaidAndTakenBack) {
     sheet.audit();
     late.lines.at(0).set("F2", 1);
     EXPECT_EQ(refusalOf([&] { late.save(); }), "本月工资数据已审核，不能修改！");
+    PayrollMonth next(FormDM->BusinessDate.addMonths(1));
+    next.paste(february);
+    next.audit();
+    EXPECT_TRUE(refusalOf([&] { next.accrue(); }).endsWith("还没有开始！"));
+    next.unaudit();
     run->execute("update BM_KM set QC = '应付职工薪酬' where BM = '2151'");
     sheet.accrue();
     EXPECT_EQ(run->value("select KMQC from JZPZ_MX where KMBM = '2151'").toString(), "应付职工薪酬");
