@@ -146,6 +146,9 @@ static QString explained(const SheetGaps& gaps) {
                      .arg(FormatNumber(2, gaps.opened, true));
     if (gaps.opening != 0)
         texts << QString("期初会计科目余额不平，相差%1。").arg(FormatNumber(2, gaps.opening, true));
+    else if (gaps.yearStart != 0)
+        texts << QString("[期初科目余额]的[本年年初]不平，年初数的两边相差%1。")
+                     .arg(FormatNumber(2, gaps.yearStart, true));
     if (!gaps.accounts.isEmpty())
         texts << unlistedText(gaps.accounts);
     if (!gaps.lines.isEmpty())

@@ -204,13 +204,14 @@ Dataset incomeStatement(const Period& period, QStringList* leftOut) {
     return rows;
 }
 
-static SheetGaps gapsOf(const std::array<SheetHalf, 2>& halves, const Dataset& chart, const Sums& balances,
-                        const Opening& documents) {
+static SheetGaps gapsOf(const std::array<SheetHalf, 2>& halves, const Dataset& chart, const Sums& yearStart,
+                        const Sums& balances, const Opening& documents) {
     SheetGaps gaps;
     for (int i = 0; i < chart.count(); ++i)
         if (const QStringList path = pathOf(chart.at(i)); path.size() == 1) {
             const Sides sides = balances.value(path.first());
             gaps.opening += sides.balance(true); // vouchers balance
+            gaps.yearStart += yearStart.value(path.first()).balance(true);
             if (!path.first().startsWith(u'5'))
                 continue;
             Sides opened = documents.yearStart.value(path.first());
@@ -221,6 +222,7 @@ static SheetGaps gapsOf(const std::array<SheetHalf, 2>& halves, const Dataset& c
     gaps.profit = snapped(gaps.profit);
     gaps.opened = snapped(gaps.opened);
     gaps.opening = snapped(gaps.opening);
+    gaps.yearStart = snapped(gaps.yearStart);
     gaps.accounts = unlisted(chartOf("ID not like '5%'"), balances, [&](const QString& code) {
         return halves[0].lists(code) || halves[1].lists(code);
     });
@@ -248,7 +250,7 @@ Dataset balanceSheet(const QDate& day, SheetGaps* gaps) {
         for (const PathMovement& movement : moved)
             for (const QString& code : movement.path)
                 balances[code] += movement.sides;
-        *gaps = gapsOf(halves, chart, balances,
+        *gaps = gapsOf(halves, chart, opening.yearStart, balances,
                        openingDocuments({theBeginning, newYear.addYears(1).addDays(-1)}));
     }
     return rows;

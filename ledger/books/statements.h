@@ -14,6 +14,7 @@ struct SheetGaps {
     double profit = 0;    // not carried forward yet
     double opened = 0;    // income and expenses of the opening accounts, which never are
     double opening = 0;   // of the opening accounts, which needn't balance
+    double yearStart = 0; // of what they were when the year began
     QStringList accounts; // with a balance, but in no line
     QStringList lines;    // with an amount, but in no total
 };

@@ -223,8 +223,6 @@ QWidget* TFormGZ_Main::makeSteps() {
     group = addGroup(row, "支付工资");
     account_ = new QComboBox;
     account_->setObjectName("ComboBox_Account");
-    for (const Choice& choice : choicesOf(LoadAccountList({.names = {"现金", "银行存款"}})))
-        account_->addItem(choice.text, choice.value);
     auto* accountRow = new QHBoxLayout;
     accountRow->addWidget(new QLabel("支付帐户："));
     accountRow->addWidget(account_, 1);
@@ -270,6 +268,9 @@ void TFormGZ_Main::SetState() {
     paste_->setEnabled(state == Open && copied_.isValid());
     for (const auto& [button, states] : std::as_const(steps_))
         button->setEnabled(states.contains(state));
+    account_->clear();
+    for (const Choice& choice : choicesOf(LoadAccountList({.names = {"现金", "银行存款"}})))
+        account_->addItem(choice.text, choice.value);
     account_->setEnabled(state != Paid);
     account_->setCurrentIndex(state == Paid ? account_->findData(sheet_.paidFrom()) : -1);
 }

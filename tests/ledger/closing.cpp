@@ -160,6 +160,10 @@ TEST_P(MonthEnd, WhatHasNoPlaceIsNamed) {
     run->execute("insert into QCKMD_MX (ID, KMID, KMBM, NC_JF) values ('Q', '1001', '1001', 20)");
     balanceSheet(december.to, &gaps);
     EXPECT_EQ(gaps.opening, 20);
+    run->execute("insert into QCKMD_MX (ID, KMID, KMBM, LJ_DF) values ('Q', '2121', '2121', 20)");
+    balanceSheet(december.to, &gaps);
+    EXPECT_EQ(gaps.opening, 0);
+    EXPECT_EQ(gaps.yearStart, 20);
     EXPECT_EQ(gaps.profit, 243);
     run->execute("update BM_KM set LX = '期间费用' where BM = '5802'");
     carryForward(december, "转", "结转");
