@@ -261,15 +261,18 @@ void addValues(Dataset& drugs) {
     drugs.acceptChanges();
 }
 
+// On the shelf where all of it lies, be it another one than in the main shop.
 Dataset stockByDrug(const ReportRequest& asked) {
     const Condition rows = wantedRows(asked);
     Condition drugs = wantedDrugs(asked);
     drugs += sameAs(asked, "GHSBM", "Y.GHSBM");
     drugs += sameAs(asked, "YXFL", "Y.YXFL");
     Dataset found = FormDM->MainConnection->selectMany(
-        QString("select %1, K.KCSL, K.YDSL, K.JCSL, K.JRSL, K.KYSL, Y.PFJ, Y.LSJ, Y.HYJ, K.KCJE, Y.HWBH from "
+        QString("select %1, K.KCSL, K.YDSL, K.JCSL, K.JRSL, K.KYSL, Y.PFJ, Y.LSJ, Y.HYJ, K.KCJE, "
+                "case when K.HW1 = K.HW2 then K.HW1 else Y.HWBH end as HWBH from "
                 "(select YPBM, sum(KCSL) as KCSL, sum(YDSL) as YDSL, sum(JCSL) as JCSL, sum(JRSL) as JRSL, "
-                "sum(KYSL) as KYSL, sum(KCJE) as KCJE from KC_KCDTB K%2 group by YPBM) K "
+                "sum(KYSL) as KYSL, sum(KCJE) as KCJE, min(nullif(HWBH, '')) as HW1, max(HWBH) as HW2 "
+                "from KC_KCDTB K%2 group by YPBM) K "
                 "join BM_YP Y on Y.BM = K.YPBM%3 order by Y.LB, Y.BM")
             .arg(drugFields, whereOf(rows), whereOf(drugs)),
         rows.values + drugs.values, "KC_KCDTB");

@@ -137,6 +137,11 @@ Movement movementOf(const MovementKind& kind, const RowView& line) {
             .price = kind.price == "null" ? std::nullopt : std::optional(line.number("DJ"))};
 }
 
+// A promotion takes it off a sale on a line of its own.
+bool takesOffMoneyOnly(const MovementKind& kind, const Movement& movement) {
+    return kind.byDay && movement.moved == Holding();
+}
+
 QList<MovementSum> sumsOf(const MovementKind& kind, const Condition& lines, bool isOpening) {
     const Dataset found = FormDM->MainConnection->selectMany(
         "select YPBM, sum(SL) as SL, sum(JE) as JE from (" + lines.sql + ") S group by YPBM", lines.values);
@@ -198,7 +203,8 @@ QList<Movement> movementsOf(const ReportRequest& asked, const Period& days) {
     for (const MovementKind& kind : kinds) {
         const Dataset lines = linesOf(kind, asked, days);
         for (int i = 0; i < lines.count(); ++i)
-            movements << movementOf(kind, lines.at(i));
+            if (const Movement movement = movementOf(kind, lines.at(i)); !takesOffMoneyOnly(kind, movement))
+                movements << movement;
     }
     std::ranges::stable_sort(movements, [](const Movement& a, const Movement& b) {
         return std::tie(a.moment, a.rank, a.number, a.batch) < std::tie(b.moment, b.rank, b.number, b.batch);

@@ -23,7 +23,7 @@ INSTANTIATE_ON_BOTH(DocumentReports);
 
 TEST_P(DocumentReports, ADrugIsFollowedFromSupplierToCustomer) {
     post("RKD", "P1", today.addDays(-400), {{"A1", 10, 50, 0, 0}, {"A2", 3, 9, 0, 0}});
-    post("XSD", "S1", today, {{"A1", 3, 36, 0, 15}});
+    post("XSD", "S1", today, {{"A1", 3, 36, 0, 15}, {"A1", 0, -5, 0, 0}}); // less what a promotion gives
     post("XTD", "R1", today, {{"A1", 1, 12, 0, 5}});
     run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL, KCJE) values ('01', '0102', 'A1', '', "
                  "8, 40), ('01', '0102', 'A2', '', 3, 9)");

@@ -183,7 +183,10 @@ TEST_P(StockReports, TheSummaryTestsTheSumsOfEachDrug) {
     EXPECT_EQ(drugs("Kind", "7"), "A1 9") << "only the stopped batches count";
     form.ask("Kind", "0");
     EXPECT_EQ(drugs("GHSBM", "10002"), "A1 18") << "the drug's supplier, not that of the batch";
+    run->execute("update BM_YP set HWBH = 'A01'");
+    run->execute("update KC_KCDTB set HWBH = 'E07' where SCPH = 'B3'");
     EXPECT_EQ(drugs("BMBM", "02"), "A1 5");
+    EXPECT_EQ(column(form.rows(), "HWBH"), "E07") << "its own shelf";
 
     run->becomeEmployee("0007", {}, {}, "'01'", "");
     ReportForm limited(stockSummary());
