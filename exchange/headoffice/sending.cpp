@@ -302,6 +302,11 @@ Condition Sending::dueDocuments(const QString& table, const BusinessRequest& req
                              markedDuring(table, *request.period)};
     if (const ReceivedKind* kind = receivedKind(table); kind && !kind->newsDay.isEmpty())
         reasons << periodCondition(kind->newsDay, *request.period);
+    if (table == "CFD_ZB") { // a generated one leaves the head office with its sale, and comes back with it
+        const Condition sale = notMarked("XSD_ZB", fileDay_);
+        reasons << Condition{"ID in (select ID_CFD from XSD_ZB where SH = 'T' and " + sale.sql + ")",
+                             sale.values};
+    }
     if (to_.isFile && request.withPartners && Catalogue::instance().column(table, "DWBM")) {
         const Condition isNew = newOnes(partners, request);
         reasons << Condition{"DWBM in (select BM from BM_WLDW where " + isNew.sql + ")", isNew.values};

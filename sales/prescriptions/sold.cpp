@@ -5,6 +5,7 @@
 #include "core/rules/rights.h"
 #include "core/rules/rounding.h"
 #include "documents/lockedrows.h"
+#include "documents/received.h"
 #include "documents/sources.h"
 #include "masterdata/lookup/places.h"
 #include "sales/prescriptions/heading.h"
@@ -130,6 +131,7 @@ void correctGeneratedPrescription(Transaction& transaction, const RowView& sale,
     known.removeAll();
     known.apply(transaction);
     prescribed.apply(transaction);
+    markChanged(transaction.database(), "CFD_ZB", number);
 }
 
 bool isGeneratedFor(Database& database, const QString& prescription, const QString& sale) {
@@ -141,9 +143,11 @@ void dropReplacedPrescription(Database& database, const QString& sale, const QSt
         "select ID from CFD_ZB C where ID_XSD = ? and ID <> ? and not exists (select 1 from GG_DJLY L where "
         "L.LYLX = 'CFD' and L.LYID = C.ID and L.DJID <> ?)",
         {sale, prescription, sale}, "CFD_ZB");
-    for (int i = 0; i < replaced.count(); ++i)
+    for (int i = 0; i < replaced.count(); ++i) {
         for (const char* table : {"CFD_MX", "CFD_ZB"})
             database.execute(QString("delete from %1 where ID = ?").arg(table), {replaced.at(i).value("ID")});
+        markChanged(database, "CFD_ZB", replaced.at(i).text("ID"));
+    }
 }
 
 Dataset salesNeedingPrescriptions(const Period& period, const QString& department, bool onlyWithout) {

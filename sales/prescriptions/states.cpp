@@ -4,6 +4,7 @@
 #include "core/rules/names.h"
 #include "documents/document.h"
 #include "documents/lockedrows.h"
+#include "documents/received.h"
 #include "masterdata/lookup/places.h"
 
 using enum ReviewState;
@@ -108,6 +109,7 @@ void deletePrescription(const RowView& shown) {
                                 "delete from GG_DJLY where LYLX = 'CFD' and LYID = ?",
                                 "delete from CFD_MX where ID = ?", "delete from CFD_ZB where ID = ?"})
             transaction.database().execute(sql, {shown.text("ID")});
+        markChanged(transaction.database(), "CFD_ZB", shown.text("ID"));
     });
 }
 

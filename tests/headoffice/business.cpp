@@ -277,6 +277,50 @@ TEST_P(StoresBusiness, ACorrectionTakesThePlaceOfASaleThatWasPaidByPhone) {
     EXPECT_EQ(there("select KCSL from KC_KCDTB"), "-2");
 }
 
+// The generated prescription leaves the head office with its sale.
+TEST_P(StoresBusiness, APrescriptionComesBackWithItsCorrectedSale) {
+    run->execute("update BM_YP set YPLX = '处方药' where BM = 'A1'");
+    run->execute("update GG_XTBL set GenerateCFD_HT = 'T', DEFAULT_CFD = 'D'");
+    run->execute("insert into CFD_ZB (ID, RQ) values ('D', '2026-09-01')");
+    run->execute("insert into BM_YG (BM, MC, BMBM) values ('0001', '李娜', '01')");
+    run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL, KYSL, KCJE) "
+                 "values ('01', '0101', 'A1', 'B1', 99, 99, 99)");
+    const auto review = [&] { run->execute("update CFD_ZB set SFZT = '4', SH = 'T' where ID_XSD <> ''"); };
+    const QDate soldOn = FormDM->BusinessDate, nextDay = soldOn.addDays(1);
+    const BusinessRequest later{allOf(TableGroup::Documents), Period{nextDay, nextDay}};
+    const QString prescribed = "select M.SL from CFD_MX M join XSD_ZB Z on Z.ID_CFD = M.ID";
+    bothWays([&](const Sender&) {
+        run->execute("delete from CFD_ZB where ID <> 'D'");
+        Sale sale;
+        sale.startNew();
+        sale.enterPartner("M1", false, asker);
+        sale.enterScan("6901", asker);
+        ASSERT_EQ(audit(sale), "");
+        review();
+        EXPECT_EQ(office->upload({later.tables, Period{soldOn, soldOn}}), "");
+        ASSERT_EQ(there(prescribed), "1");
+
+        for (const QString scanned : {"", "+3"}) {
+            ASSERT_EQ(unaudit(sale), "");
+            if (scanned.isEmpty())
+                sale.enter("JBRBM", "0001", asker);
+            else
+                sale.enterScan(scanned, asker);
+            ASSERT_EQ(audit(sale), "");
+            office->upload(later);
+            EXPECT_EQ(office->unaudit("XSD_ZB", sale.number(), true), "");
+            EXPECT_EQ(there("select ID from CFD_ZB where ID_XSD <> ''"), "");
+            EXPECT_EQ(office->upload(later), "");
+            review(); // a changed one waits for it
+            EXPECT_EQ(office->upload(later), "");
+            EXPECT_EQ(there(prescribed), scanned.isEmpty() ? "1" : "3");
+        }
+        ASSERT_EQ(unaudit(sale), "");
+        sale.remove();
+        EXPECT_EQ(office->upload(later).count("在门店已取消审核或删除"), 2);
+    });
+}
+
 TEST_P(StoresBusiness, AnInvoiceWrittenLaterFollowsItsSale) {
     bothWays([&](const Sender& sendDay) {
         addSale("S1", "K1");
