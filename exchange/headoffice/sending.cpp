@@ -34,6 +34,7 @@ struct Register {
 };
 const Register partners{"BM_WLDW", "往来单位", "BM", "DJRQ", {"MC"}};
 const Register cards{"HY_CARD", "会员卡", "CARD", "FKRQ", {"KHBM", "KHMC"}};
+const char stoppedCards[] = "STATE <> '在用'";
 
 // Whatever the list of tables says: options, staff and balances are each account set's own.
 bool isBaseTable(const QString& name) {
@@ -154,6 +155,7 @@ private:
     void checkReferences();
     void nameReturnedTwice();
     void nameOverdrawn();
+    void nameStoppedCards();
     void nameUnknownPlaces();
 
     bool replace(const ExchangeTable& table, bool ofOwnDepartments);
@@ -278,6 +280,7 @@ QStringList Sending::business(const BusinessRequest& request) {
     checkReferences();
     nameReturnedTwice();
     nameOverdrawn();
+    nameStoppedCards();
     nameUnknownPlaces();
     return failures_;
 }
@@ -578,6 +581,14 @@ Outcome Sending::addCards(const BusinessRequest& request) {
     for (const Row& card : std::as_const(fresh))
         outcome.sent << SentRow(cards.table, card);
     outcome.count = int(fresh.size());
+    if (!to_.isFile)
+        return outcome;
+    Dataset stopped = from_.rows(cards.table, {stoppedCards, {}}); // only to be compared: without their day
+    for (const Row& card : allRows(stopped))
+        if (!issued.find({{"CARD", card.value("CARD")}})) {
+            card.set(cards.day, QVariant());
+            to_.insert(cards.table, {card});
+        }
     return outcome;
 }
 
@@ -688,6 +699,24 @@ void Sending::nameOverdrawn() try {
                          .arg(member.text("BM"), member.text("MC"), text, ShortestNumber(left)));
 } catch (const Failure& failure) {
     fail("核对会员的积分和余额失败！原因：" + failure.text());
+}
+
+// Whoever has found a card that its member reported lost would pay with it elsewhere.
+void Sending::nameStoppedCards() try {
+    if (to_.isFile || !from_.has(cards.table))
+        return;
+    for (auto& [side, name, other, otherName] :
+         {std::tuple(&from_, "门店", &to_, "总店"), {&to_, "总店", &from_, "门店"}}) {
+        Dataset stopped = side->rows(cards.table, {stoppedCards, {}}),
+                same = other->rowsOf(cards.table, valuesOf(allRows(stopped), "CARD"),
+                                     {"CARD", "KHBM", "KHMC", "STATE"});
+        for (const Row& card : allRows(stopped))
+            if (same.find({{"CARD", card.value("CARD")}, {"KHBM", card.value("KHBM")}, {"STATE", "在用"}}))
+                fail(QString("会员卡[%1 %2]在%3已%4，在%5却还在用，请核对！")
+                         .arg(card.text("CARD"), card.text("KHMC"), name, card.text("STATE"), otherName));
+    }
+} catch (const Failure& failure) {
+    fail("核对会员卡失败！原因：" + failure.text());
 }
 
 // No list of the head office offers them, and a new place there could get the same code.

@@ -433,6 +433,25 @@ TEST_P(StoresBusiness, AHeadOfficeThatWentBackGetsAllThatItHadReceivedSince) {
     });
 }
 
+TEST_P(StoresBusiness, ALostCardIsNamedUntilNobodyTakesIt) {
+    const QString state = "update HY_CARD set STATE = '%1' where CARD = 'C1'";
+    bothWays([&](const Sender& sendDay) {
+        run->execute("delete from HY_CARD");
+        run->execute(
+            "insert into HY_CARD (CARD, KHBM, KHMC, FKRQ) values ('C1', 'M1', '王芳', '2026-09-08'), "
+            "('C2', 'K1', '', '2026-09-08')");
+        EXPECT_EQ(sendDay(8), "");
+        run->execute(state.arg("挂失"));
+        const QString lost = "会员卡[C1 王芳]在门店已挂失，在总店却还在用，请核对！";
+        EXPECT_EQ(sendDay(9), lost);
+        EXPECT_EQ(sendDay(10), lost);
+        office->database->execute(state.arg("作废"));
+        EXPECT_EQ(sendDay(11), "");
+        run->execute(state.arg("在用"));
+        EXPECT_EQ(office->upload(request()), "会员卡[C1 王芳]在总店已作废，在门店却还在用，请核对！");
+    });
+}
+
 TEST_P(StoresBusiness, ANewMembersMoneyCountsOnceWhateverIsSentFirst) {
     run->execute("insert into BM_WLDW (BM, MC, DWLX, CARD_CZ, CARD_YE, DJRQ) values "
                  "('M2', '张三', 3, 80, 80, '2026-09-07')");
