@@ -231,6 +231,16 @@ QString userOf(Database& database, const QString& kind, const QString& number, c
     return found.isEmpty() ? QString() : nameOf(found.at(0).text("DJLX"), found.at(0).text("DJID"));
 }
 
+QString usedElsewhere(Database& database, const RowView& source) {
+    Dataset found;
+    const QString kind = source.text("LYLX");
+    const RowView user =
+        kind != "CFD" && servesOnce(kind) ? otherUser(database, source, true, found) : RowView();
+    return user ? nameOf(kind, source.text("LYID")) + "已被" + nameOf(user.text("DJLX"), user.text("DJID")) +
+                      "引用"
+                : QString();
+}
+
 QString referenceRefusal(Database& database, const QString& kind, const QString& number) {
     const QString user = userOf(database, kind, number);
     return user.isEmpty() ? QString() : "该单已被" + user + "引用，不能取消审核！";

@@ -48,6 +48,8 @@ void forgetOldMark(Database& database, const QString& kind, const Row& header);
 
 // The audited document that names this one, other than the receipt that made it; "" when there is none.
 QString userOf(Database& database, const QString& kind, const QString& number, const QString& receipt = {});
+// For a copy, which no audit has asked: the other document that has the goods of its source, too.
+QString usedElsewhere(Database& database, const RowView& source);
 QString referenceRefusal(Database& database, const QString& kind, const QString& number);
 // Those of one kind, also through what the sources were copied from themselves.
 QStringList sourcesBehind(Database& database, const Dataset& sources, const QString& kind);

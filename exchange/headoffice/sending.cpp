@@ -9,6 +9,7 @@
 #include "documents/openquantities.h"
 #include "documents/received.h"
 #include "documents/rowsbykey.h"
+#include "documents/sources.h"
 #include "exchange/catalogues/drugcatalogue.h"
 #include "exchange/headoffice/comparison.h"
 #include "exchange/headoffice/exchangefile.h"
@@ -380,10 +381,16 @@ void Sending::book(Reception& reception, const ExchangeTable& table, const QList
                    Outcome& outcome) {
     double booked = 0;
     reception.book(copies, [&] { watch_.progress((done_ + ++booked / copies.size()) / steps_); });
-    for (const auto& [header, itsLines] : copies) {
+    for (const DocumentCopy& copy : copies) {
+        const auto& [header, itsLines] = copy;
         if ((header.number("DXJF") > 0 || header.number("CZJE") > 0) && table.name != "XTD_ZB")
             outcome.spenders << header.value("DWBM");
         const QString partner = header.text("DWBM"), by = table.title + "[" + header.text("ID") + "]";
+        Dataset sources = Dataset::ofTable("GG_DJLY");
+        takeSources(sources, table.name.chopped(3), copy);
+        for (int i = 0; i < sources.count(); ++i)
+            if (const QString other = usedElsewhere(to_.database, sources.at(i)); !other.isEmpty())
+                outcome.failures << by + "所引用的" + other + "，请核对！";
         for (const Row& line : itsLines) {
             if (line.has("DJID"))
                 outcome.references << Reference{line.has("DJLX") ? line.text("DJLX") : "FSD",
@@ -400,7 +407,8 @@ void Sending::book(Reception& reception, const ExchangeTable& table, const QList
 // Takes out the documents that the other side has.
 void Sending::meetKnown(Reception& reception, const ExchangeTable& table, QList<Row>& headers,
                         Outcome& outcome) {
-    Dataset present = to_.rowsOf(table.name, valuesOf(headers, "ID"), {"ID", "SH", "DWBM", "YS"});
+    Dataset present =
+        to_.rowsOf(table.name, valuesOf(headers, "ID"), {"ID", "SH", "DWBM", "YS", "XJS", "EJS"});
     if (present.isEmpty())
         return;
     const auto known = groupedBy(present, "ID");
@@ -412,7 +420,13 @@ void Sending::meetKnown(Reception& reception, const ExchangeTable& table, QList<
         const RowView there = known.value(key).first();
         // A transfer may be the head office's own to accept: then the store never has.
         const bool isTakenBack = there.flag("YS") && !copy.flag("YS") && !copy.isEmpty("YSRQ");
-        if (others.contains(key) || isTakenBack) {
+        // Such a one can be corrected although it is settled, but not be deleted.
+        const bool staysThere =
+            (table.name == "SRD_ZB" || table.name == "ZCD_ZB") && there.number("EJS") != there.number("XJS");
+        if (staysThere && (others.contains(key) || !there.flag("SH"))) {
+            outcome.failures << name + "没有接收：它在总店已有结算，不能删除！请在总店取消审核，改成与门店的"
+                                       "相同，再审核通过";
+        } else if (others.contains(key) || isTakenBack) {
             outcome.failures
                 << QString("%1没有接收：总店的同号单据与它不同！若是更正前的，请在总店取消审核并删除，"
                            "再发送一次%2的单据；若是别处的，请更换本店员工的[单据号码标识]，并重新录入该单")

@@ -390,6 +390,39 @@ TEST_P(StoresBusiness, WhatAStoreReceivesForADocumentThatWasTakenBackCountsAtIts
     EXPECT_EQ(office->unaudit("XSD_ZB", "S1"), "该单已有其它相关结算记录，不能取消审核！");
 }
 
+// Its partner and total stay, but not its account.
+TEST_P(StoresBusiness, ASettledExpenseIsCorrectedAtTheHeadOfficeToo) {
+    add("ZCD_ZB", "'ID':'E1','DWBM':'K1','ZJE':90,'WJS':0,'EJS':90");
+    add("ZCD_MX", "'ID':'E1','XH':1,'KMBM':'5501','JE':90");
+    add("FKD_ZB", "'ID':'P1','DWBM':'K1','ZJE':90,'YFE':90");
+    add("FKD_MX", "'ID':'P1','XH':1,'DJLX':'ZCD','DJID':'E1','XJS':90");
+    EXPECT_EQ(office->upload(request()), "");
+    run->execute("update ZCD_MX set KMBM = '5502'");
+    const QString advice = "支出单[E1]没有接收：它在总店已有结算，不能删除！请在总店取消审核，改成与门店的"
+                           "相同，再审核通过";
+    EXPECT_EQ(office->upload(request()), advice);
+    EXPECT_EQ(office->unaudit("ZCD_ZB", "E1"), "");
+    EXPECT_EQ(office->upload(request()), advice);
+    office->database->execute("update ZCD_MX set KMBM = '5502'");
+    office->database->execute("update ZCD_ZB set SH = 'T'");
+    EXPECT_EQ(office->upload(request()), "");
+    EXPECT_EQ(there("select YINFYE from BM_WLDW where BM = 'K1'"), "0");
+}
+
+TEST_P(StoresBusiness, GoodsThatTheHeadOfficeHasTakenInTooAreNamed) {
+    add("YSD_ZB", "'ID':'Y','DWBM':'10002'");
+    add("YSD_MX", "'ID':'Y','XH':1,'YPBM':'A1','SL':5,'SCPH':'B','CB':'A'");
+    EXPECT_EQ(office->upload(request()), "");
+    office->database->execute("insert into GG_DJLY (DJLX, DJID, LYLX, LYID, SH) values "
+                              "('RKD', 'OFFICES', 'YSD', 'Y', 'T')");
+    add("RKD_ZB", "'ID':'R','DWBM':'10002'");
+    add("RKD_MX", "'ID':'R','XH':1,'YPBM':'A1','CKBM':'0101','SL':5,'SCPH':'B','CB':'A','LYLX':'YSD',"
+                  "'LYID':'Y'");
+    EXPECT_EQ(office->upload(request()),
+              "采购入库单[R]所引用的采购验收单(Y)已被采购入库单(OFFICES)引用，请核对！");
+    EXPECT_EQ(office->upload(request()), "");
+}
+
 TEST_P(StoresBusiness, AFileMakesUpForOneThatNobodyReceived) {
     EXPECT_EQ(office->receiveByFile(request()), "");
     addSale("LATE", "K1");
