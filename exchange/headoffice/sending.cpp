@@ -493,7 +493,8 @@ void Sending::refuseOtherDrugs(const ExchangeTable& table, QList<Row>& headers, 
             if (line.isEmpty("YPBM") || difference.isEmpty())
                 continue;
             refused << keyText({line.value("ID")});
-            reasons << QString("[%1 %2]在总店%3").arg(line.text("YPBM"), line.text("YPMC"), difference);
+            reasons << QString("[%1 %2]在总店%3")
+                           .arg(line.text("YPBM"), here.text(here.has("MC") ? "MC" : "YPMC"), difference);
         }
     }
     if (refused.isEmpty())
@@ -837,6 +838,9 @@ QList<Row> Sending::withUsed(const ExchangeTable& table, Dataset& rows, const QL
             if (isDrug)
                 keepBought(same, row);
         }
+        if (isDrug && same && row.flag("QY_FLAG") && !same.flag("QY_FLAG") &&
+            isInStock(*Catalogue::instance().table(table.name), row))
+            outcome.failures << text + "在总店已停用，本店还有库存，却不能再销售！";
         if (!isDrug && ((same && same.text("MC") == row.text("MC")) ||
                         !isUsed(table.name, row, names.contains(keyText({row.text("MC")})))))
             continue;

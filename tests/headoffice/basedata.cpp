@@ -136,6 +136,17 @@ TEST_P(BaseData, StockKeepsItsUnitUnlessThatWasRenamed) {
               "SYRUP 大瓶 8\nVIAL 盒 50");
 }
 
+TEST_P(BaseData, WhoStillHasADrugThatIsNoLongerSoldIsTold) {
+    const QString drugs = "insert into BM_YP (BM, MC, QY_FLAG) values ('LEFT', '口服液', '%1'), "
+                          "('GONE', '棉签', '%1')";
+    run->execute(drugs.arg("T"));
+    run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL) values "
+                 "('01', '0101', 'LEFT', 'B', 5), ('01', '0101', 'GONE', 'B', 0)");
+    office->database->execute(drugs.arg("F"));
+    EXPECT_EQ(download(), "药品资料[LEFT 口服液]在总店已停用，本店还有库存，却不能再销售！");
+    EXPECT_EQ(download(), "");
+}
+
 TEST_P(BaseData, StockStaysInTheStorehouseOfItsDepartment) {
     for (Database* side : {FormDM->MainConnection.get(), office->database.get()})
         for (const QString storehouse : {"0108", "0109"})
