@@ -107,6 +107,21 @@ void DrugRecord::copied() {
     clear(head(), {"TM", "ID", "SKBM", "YBBM", "GZJ", "CBJJ", "GHSBM", "GHSMC"});
 }
 
+// Orders and reports go by the supplier's code: whoever enters a name means the record behind it.
+QVariant DrugRecord::enter(const QString& field, const QString& text) {
+    const QVariant value = Record::enter(field, text);
+    const QString supplier = text.trimmed();
+    if (field != "GHSMC" || supplier == head().text(field))
+        return value;
+    const Dataset found = FormDM->MainConnection->select(
+        "select BM, MC from BM_WLDW where DWLX = 1 and (MC = ? or BM = ?) order by QY_FLAG desc, BM limit 1",
+        {supplier, supplier}, "BM_WLDW");
+    if (found.isEmpty() && !supplier.isEmpty())
+        throw Failure("没有名称为[" + supplier + "]的供货商！");
+    head().set("GHSBM", found.isEmpty() ? QString() : found.at(0).text("BM"));
+    return found.isEmpty() ? QString() : found.at(0).text("MC");
+}
+
 void DrugRecord::changed(const QString& field) {
     Record::changed(field);
     if (field == "LB")

@@ -8,6 +8,7 @@ public:
     DrugRecord();
     // What a field may hold besides nothing; empty: any text.
     static QStringList closedList(const QString& field);
+    QVariant enter(const QString& field, const QString& text) override;
     void changed(const QString& field) override;
     // Columns DRUG_MC and DRUG_GG name the drugs of kits and incompatibilities.
     QVariant enterSide(const QString& table, const Row& row, const QString& field,

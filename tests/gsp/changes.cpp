@@ -35,7 +35,8 @@ TEST_P(Changing, AnAgreedRequestWritesItsContentAsTheColumnHoldsIt) {
         {"首营企业", "企业类型", "医疗机构", "select QYLX from GSP_FirstEnterprise", "4"},
         {"首营企业", "工商营业执照|有效期限", "20301231", "select XQ3 from GSP_FirstEnterprise",
          "2030-12-31"},
-        {"业务数据", "采购入库单", "新", "select count(*) from GSP_SJXGJL where YJ = '同意'", "5"},
+        {"药品资料", "供货企业", "华康医药", "select GHSBM || GHSMC from BM_YP", "1华康医药"},
+        {"业务数据", "采购入库单", "新", "select count(*) from GSP_SJXGJL where YJ = '同意'", "6"},
     };
     for (const auto& [kind, item, content, query, expected] : cases) {
         agreeToRequest(request(kind, item, content).head());
@@ -69,6 +70,7 @@ TEST_P(Changing, WhatCannotBeWrittenStaysPending) {
         {"药品资料", "积分规则", "abc"},
         {"药品资料", "类别", "ZZ9"},
         {"药品资料", "供货企业编码", "NOBODY"},
+        {"药品资料", "供货企业", "无此企业"},
         {"往来单位", "类别", "QQ"},
         {"首营企业", "工商营业执照|有效期限", "2025-02-30"},
         {"首营企业", "企业类型", "药店"},
