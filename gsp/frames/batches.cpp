@@ -91,9 +91,11 @@ bool describeBatch(const Row& record, const QStringList& fields) {
     if (fields.contains("XSSL"))
         known.insert(whereabouts(record, department));
     for (const QString& field : fields)
-        if (const QVariant value = known.value(field); value.isValid())
-            record.set(field, record.column(field).isText()
-                                  ? QVariant(value.toString().left(record.column(field).width))
+        if (const QVariant value = known.value(field); value.isValid()) {
+            const Column column = record.column(field);
+            record.set(field, column.isText() && column.width > 0
+                                  ? QVariant(value.toString().left(column.width))
                                   : value);
+        }
     return !known.isEmpty();
 }

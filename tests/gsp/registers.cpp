@@ -789,6 +789,22 @@ TEST_P(Registers, ARecallKnowsItsBatch) {
     head.set("SL", 3);
     recall.changed("SL");
     EXPECT_EQ(known("B1").section(' ', 0, 1), "2030-01-01 3");
+
+    // Whoever bought it is called, however many they are.
+    QStringList buyers;
+    for (int i = 10; i < 99; ++i) {
+        buyers << QString("江州第%1诊所").arg(i);
+        run->execute("insert into XSD_ZB (ID, RQ, BMBM, DWMC, SH) values (?, '2026-07-01', '01', ?, 'T')",
+                     {i, buyers.last()});
+        run->execute("insert into XSD_MX (ID, XH, YPBM, SCPH, SL) values (?, 1, 'A1', 'B3', ?)",
+                     {i, 200 - i});
+    }
+    head.set("SCPH", "B3");
+    recall.changed("SCPH");
+    for (const char* field : {"YPMC", "TYMC", "BZGG", "PZWH", "ZHYY"})
+        head.set(field, "x");
+    recall.save();
+    EXPECT_EQ(run->value("select GMR from GSP_YPZHJL").toString(), buyers.join("、"));
 }
 
 TEST_P(Registers, WhatIsOnTheShelfWasNeitherFetchedBackNorDestroyed) {
