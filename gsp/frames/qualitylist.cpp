@@ -289,10 +289,12 @@ Condition QualityList::condition() const {
             continue;
         else if (filter.is.condition)
             all += filter.is.condition(value, departments("BMBM"));
-        else if (filter.is.whole)
-            all += {filter.is.column + " = ?", {value}};
-        else
-            all += {filter.is.column + " like ? escape '!'", {containing(value)}};
+        else {
+            const QString form = filter.is.whole ? "%1 = ?" : "%1 like ? escape '!'";
+            const QVariant sought = filter.is.whole ? value : containing(value);
+            all += filter.is.isPerson ? ofPerson(filter.is.column, form, sought)
+                                      : Condition{form.arg(filter.is.column), {sought}};
+        }
     all += asked_;
     return all;
 }

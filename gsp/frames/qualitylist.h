@@ -33,6 +33,7 @@ struct QualityFilter {
     // The code of a record that a typed text means; without a text the user picks one.
     std::function<std::optional<CodeName>(QWidget* owner, const QString& text)> lookUp = {};
     bool sideBySide = false; // the choices are all in view, and each searches at once
+    bool isPerson = false;   // who is found under each name that he has had
     // In the place of the column. It is told which departments are searched, as a condition on BMBM.
     std::function<Condition(const QString& value, Condition departments)> condition = {};
     // Names that are offered in the chosen department; others can be typed.

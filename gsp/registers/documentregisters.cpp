@@ -119,8 +119,11 @@ const QString noPartner = "查询条件中不能有[往来单位]的限制条件
 
 // Also those who have left: their prescriptions remain.
 QualityFilter staffFilter(const QString& column, const QString& caption, const QString& post) {
-    QualityFilter filter{
-        .name = "ComboBox_" + column, .caption = caption, .column = "C." + column, .whole = true};
+    QualityFilter filter{.name = "ComboBox_" + column,
+                         .caption = caption,
+                         .column = "C." + column,
+                         .whole = true,
+                         .isPerson = true};
     if (!post.isEmpty())
         filter.names = [post](const QString& department) {
             const Dataset staff = FormDM->MainConnection->select(

@@ -131,7 +131,7 @@ const QualityListKind lossApprovals = {
     .columns = {"BMMC", "BGRQ", "BSZS", "BSZE", hidden("BSYY"), wide("BGYYJ"), wide("ZGYYJ"), "FZR", "CZY"},
     .date = "BGRQ",
     .report = "BHGYPBSSPB",
-    .filters = {{.name = "Edit1", .caption = "负责人：", .column = "FZR"}},
+    .filters = {{.name = "Edit1", .caption = "负责人：", .column = "FZR", .isPerson = true}},
     .record = &lossApproval,
 };
 

@@ -39,7 +39,12 @@ const QualityListKind healthFile = {
     .department = {},
     .report = "YGJKDA",
     .order = "JCRQ",
-    .filters = {{.name = "Edit1", .caption = "姓名：", .column = "XM", .whole = true, .required = true}},
+    .filters = {{.name = "Edit1",
+                 .caption = "姓名：",
+                 .column = "XM",
+                 .whole = true,
+                 .required = true,
+                 .isPerson = true}},
     .record = &healthCheck,
 };
 
@@ -79,7 +84,7 @@ const QualityListKind trainings = {
                 "CZY"},
     .date = "PXSJ",
     .report = "YGPXJL",
-    .filters = {{.name = "Edit1", .caption = "姓名：", .column = "XM"}},
+    .filters = {{.name = "Edit1", .caption = "姓名：", .column = "XM", .isPerson = true}},
     .record = &training,
 };
 

@@ -61,11 +61,26 @@ bool excludes(const QString& form) {
 struct NamedThen {
     QString name, code, table;
 };
-const QList<NamedThen> namedThen = {{"JBRMC", "", "BM_YG"},
-                                    {"ZDR", "", "BM_YG"},
-                                    {"SHR", "", "BM_YG"},
-                                    {"DWMC", "DWBM", "BM_WLDW"},
-                                    {"YPMC", "YPBM", "BM_YP"}};
+std::optional<NamedThen> namedThen(const QString& field) {
+    static const QList<NamedThen> known = {
+        {"JBRMC", "", "BM_YG"}, {"XM", "", "BM_YG"}, {"DWMC", "DWBM", "BM_WLDW"}, {"YPMC", "YPBM", "BM_YP"}};
+    for (const NamedThen& is : known)
+        if (is.name == field)
+            return is;
+    for (const TableInfo& table : Catalogue::instance().tables())
+        if (const Column* column = table.column(field); column && column->names == "BM_YG.MC")
+            return NamedThen{field, "", "BM_YG"};
+    return {};
+}
+
+// By the name in this column, or by another one of those who were renamed.
+Condition underEitherName(const QString& form, const QVariant& value, const QString& column,
+                          const QString& record, const QString& renamed, const QString& otherName) {
+    const QString sql =
+        excludes(form) ? "(%1 and (%2) not in (%3 and not (%4)))" : "(%1 or (%2) in (%3 and %4))";
+    const auto on = [&](const QString& name) { return QString(form).replace("%1", name); };
+    return {sql.arg(on(column), record, renamed, on(otherName)), {value, value}};
+}
 
 Condition thenOrToday(const NamedThen& is, const QString& column, const QString& form,
                       const QVariant& value) {
@@ -76,10 +91,14 @@ Condition thenOrToday(const NamedThen& is, const QString& column, const QString&
                 "where F.TableName like '%2.%'")
             .arg(hasCode ? "R.BM, " : "", is.table)
             .arg(is.table.size() + 2);
-    const QString sql =
-        excludes(form) ? "(%1 and (%2) not in (%3 and not (%4)))" : "(%1 or (%2) in (%3 and %4))";
-    const auto on = [&](const QString& name) { return QString(form).replace("%1", name); };
-    return {sql.arg(on(column), record, renamed, on("R.MC")), {value, value}};
+    return underEitherName(form, value, column, record, renamed, "R.MC");
+}
+
+// A drug is also found by what it was called before, as its documents still say.
+Condition ofDrug(const QString& form, const QVariant& value) {
+    return underEitherName(form, value, "Y.MC", "Y.BM",
+                           "select substr(F.TableName, 7) from GG_SCBM F where F.TableName like 'BM_YP.%'",
+                           "F.BM");
 }
 
 // A member's level is shown as "2 银卡会员", and found by all of that.
@@ -320,11 +339,14 @@ private:
             value = wanted.name == startsWith ? beginningWith(text) : containing(text);
         }
         const QString column = columnOf(item), field = column.section('.', -1);
-        const auto copied = std::ranges::find(namedThen, field, &NamedThen::name);
+        const auto copied = namedThen(field);
         std::optional<Condition> found;
         if (field == "HYJB")
             found = ofLevel(column, form, value);
-        else if (copied != namedThen.end() && (copied->code.isEmpty() || !request_.rows))
+        else if (column == "Y.MC")
+            found = ofDrug(form, value);
+        else if (copied &&
+                 (copied->code.isEmpty() || !request_.rows || request_.columns.contains(copied->code)))
             found = thenOrToday(*copied, column, form, value);
         if (found) {
             values += found->values;
@@ -360,6 +382,10 @@ private:
 };
 
 } // namespace
+
+Condition ofPerson(const QString& column, const QString& form, const QVariant& value) {
+    return thenOrToday({column, "", "BM_YG"}, column, form, value);
+}
 
 std::optional<ChosenCondition> ChooseConditions(QWidget* owner, const ConditionRequest& request) {
     TFormCX_TJ dialog(owner, request);

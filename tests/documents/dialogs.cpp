@@ -332,7 +332,8 @@ TEST_P(DocumentDialogs, ConditionsAreMadeFromDefinitionsWithBoundValues) {
     run->execute(
         "insert into GG_CXXM (BB, XH, MC, ZD, LX) values ('T', 1, '编号', 'Z.ID', 'C'), "
         "('T', 2, '日期', 'Z.RQ', 'D'), ('T', 3, '金额', 'JE', 'N'), ('T', 4, '坏', '1=1) or (1', 'C'), "
-        "('T', 5, '经办人', 'Z.JBRMC', 'C'), ('T', 6, '供货商', 'Z.DWMC', 'C')");
+        "('T', 5, '经办人', 'Z.JBRMC', 'C'), ('T', 6, '供货商', 'Z.DWMC', 'C'), "
+        "('T', 7, '药品', 'Y.MC', 'C')");
     const char* documents[][6] = {{"A_1", "2026-03-05 23:59:00", "10", "李莉", "S1", "仁和"},
                                   {"AX1", "2026-03-06 00:00:00", "20", "王五", "S2", "仁和"},
                                   {"B", "2026-03-05 00:00:00", "30", "李丽", "S1", "安康"}};
@@ -342,12 +343,14 @@ TEST_P(DocumentDialogs, ConditionsAreMadeFromDefinitionsWithBoundValues) {
     run->execute("insert into BM_YG (BM, MC, BMBM) values ('77', '李丽', '01')");
     run->execute("insert into BM_WLDW (BM, MC, HYJB) values ('S1', '安康', '7'), ('S2', '仁和', '8')");
     run->execute("insert into BM_HYJB (BM, MC) values ('7', '银卡会员'), ('8', '白金会员')");
+    run->execute("insert into BM_YP (BM, MC) values ('Y1', '羟氨苄青霉素'), ('Y2', '头孢')");
     run->execute("insert into GG_SCBM (TableName, BM) values ('BM_YG.77', '李莉'), "
-                 "('BM_WLDW.S1', '仁和')"); // were called so
+                 "('BM_WLDW.S1', '仁和'), ('BM_YP.Y1', '阿莫西林')"); // were called so
 
     const ConditionRequest request{.list = "T", .columns = {{"JE", "Z.ZHJ"}}}, ofMembers{.list = "HYGL"};
-    const QString receipts = "select Z.ID from RKD_ZB Z where ",
-                  members = "select BM as ID from BM_WLDW where ";
+    const QString receipts = "select Z.ID from RKD_ZB Z where ";
+    const QHash<QString, QString> records = {{"会员级别", "select BM as ID from BM_WLDW where "},
+                                             {"药品", "select Y.BM as ID from BM_YP Y where "}};
     struct Case {
         const char* field;
         const char* comparison;
@@ -365,6 +368,9 @@ TEST_P(DocumentDialogs, ConditionsAreMadeFromDefinitionsWithBoundValues) {
                                {"供货商", "包含", "安康", {"A_1", "B"}},
                                {"供货商", "包含", "仁和", {"A_1", "AX1"}},
                                {"供货商", "不等于", "安康", {"AX1"}},
+                               {"药品", "包含", "羟氨苄", {"Y1"}},
+                               {"药品", "开头是", "阿莫", {"Y1"}},
+                               {"药品", "不包含", "阿莫", {"Y2"}},
                                {"会员级别", "包含", "银卡", {"S1"}},
                                {"会员级别", "等于", "7", {"S1"}},
                                {"会员级别", "等于", "7 银卡会员", {"S1"}}};
@@ -375,11 +381,11 @@ TEST_P(DocumentDialogs, ConditionsAreMadeFromDefinitionsWithBoundValues) {
             row.set("Z1", wanted.value);
             dialog.findChild<QPushButton*>("btOK")->click();
         };
-        const bool isMember = QString(wanted.field) == "会员级别";
-        const auto condition = ChooseConditions(nullptr, isMember ? ofMembers : request);
+        const auto condition =
+            ChooseConditions(nullptr, QString(wanted.field) == "会员级别" ? ofMembers : request);
         ASSERT_TRUE(condition) << wanted.field;
         const Dataset rows = FormDM->MainConnection->select(
-            (isMember ? members : receipts) + condition->sql + " order by ID", condition->values);
+            records.value(wanted.field, receipts) + condition->sql + " order by ID", condition->values);
         QStringList found;
         for (int i = 0; i < rows.count(); ++i)
             found << rows.at(i).text("ID");
@@ -389,7 +395,7 @@ TEST_P(DocumentDialogs, ConditionsAreMadeFromDefinitionsWithBoundValues) {
     // Enter leads from value to value, and what is no column isn't offered.
     dialogHook = [](QDialog& dialog) {
         auto* grid = dialog.findChild<DataGrid*>();
-        EXPECT_EQ(grid->dataset()->count(), 5);
+        EXPECT_EQ(grid->dataset()->count(), 6);
         for (const char* text : {"A", "20260305"}) {
             QTest::keyClicks(grid, text);
             QTest::keyClick(grid, Qt::Key_Return);

@@ -384,6 +384,31 @@ TEST_P(Registers, AHealthFileHoldsAllChecksOfOneEmployee) {
     type(list, "Edit1", "张三");
     press(list, "tbHZ");
     EXPECT_EQ(rows(list).count(), 1) << "in a department that he may not see otherwise";
+    run->execute("insert into BM_YG (BM, MC) values ('77', '张弓')");
+    run->execute("insert into GG_SCBM (TableName, BM) values ('BM_YG.77', '张三')"); // was called so
+    type(list, "Edit1", "张弓");
+    press(list, "tbHZ");
+    EXPECT_EQ(rows(list).count(), 1);
+}
+
+TEST_P(Registers, ARecordIsFoundByThePresentNamesOfWhatItNames) {
+    run->execute("insert into BM_YP (BM, MC) values ('A1', '羟氨苄青霉素')");
+    run->execute("insert into BM_YG (BM, MC) values ('77', '张弓')");
+    run->execute("insert into GG_SCBM (TableName, BM) values ('BM_YP.A1', '阿莫西林'), ('BM_YG.77', '张三')");
+    run->execute("insert into GSP_BHGYPCLJL (BMBM, YPBM, YPMC, CLRQ, JBR) values "
+                 "('01', 'A1', '阿莫西林', ?, '张三'), ('01', 'A2', '阿莫西林', ?, '李四')",
+                 {FormDM->BusinessDate, FormDM->BusinessDate});
+    QualityList list(unfitDrugs);
+    const std::array<QString, 2> names[] = {{"药品名称", "羟氨苄"}, {"经办人", "张弓"}};
+    for (const auto& [item, name] : names) {
+        dialogHook = [&](QDialog& dialog) {
+            dialog.findChild<DataGrid*>()->dataset()->find({{"MC", item}}).set("Z1", name);
+            click(dialog, "btOK");
+        };
+        press(list, "tbTJ");
+        press(list, "tbHZ");
+        EXPECT_EQ(rows(list).count(), 1) << item.toStdString();
+    }
 }
 
 TEST_P(Registers, ARecordTakesOverWhatItsDrugSays) {
