@@ -124,7 +124,7 @@ QualityListKind listOfRequests(const QString& name, const QString& caption) {
         .name = name,
         .caption = caption,
         .table = "GSP_SJXGJL",
-        .columns = {"BMMC", "RQ", "LX", "BM", wide("MC"), "XM", "YNR", "XNR", wide("BGYY"),
+        .columns = {"BMMC", "RQ", "LX", "BM", wide("MC"), wide("XM"), "YNR", "XNR", wide("BGYY"),
                     GridColumn{.field = "BS", .kind = CellKind::Check}, "SQR", "SHR", "SHRQ", "YJ"},
         .date = "RQ",
         .order = "RQ, ID",

@@ -8,7 +8,7 @@
 static std::optional<CodeName> findSupplier(QWidget* owner, const QString& text) {
     if (text.isEmpty())
         return ChoosePartner(owner, "GHS");
-    const Dataset found = FindPartners(text);
+    const Dataset found = FindPartners(text, {.disabled = true});
     if (found.isEmpty())
         throw Failure("无符合条件的往来单位！");
     const RowView partner = PickPartnerFromResults(owner, found);
@@ -92,7 +92,7 @@ static const QualityRecordKind suppliedDrug = {
               {"YPBM", "YPMC"},
               {"TYMC", "YPGG"},
               {"JXMC", "CDMC"},
-              {across("SCCJ")},
+              {across("SCCJ", "生产厂家")},
               {across("BZ")}},
     .required = {"DWBM", "YPBM", "YPMC"},
     .offers = {{"GHRY", storedIn("GSP_RYZZ", "XM", "DWBM")}},
