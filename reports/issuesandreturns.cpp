@@ -17,13 +17,15 @@ struct Grouping {
 };
 const SumKey byCategory{"BM", "L.BM", "MC", "L.MC"};
 const QString categories = " join BM_YPLB L on L.BM = Y.LB";
+// A sale names whom the drugs were for, or who fetched them. Only passers-by have no other name.
+const SumKey byCustomer{"BM", "Z.DWBM", "MC", "case W.DWLX when 4 then Z.DWMC else W.MC end", "BM_WLDW"};
 const QList<Grouping> groupings = {
     {"部门", byDepartment},
     {"仓库", {"BM", "M.CKBM", "MC", "M.CKMC", "BM_CK"}},
     {"日期", byDay},
     {"年月", byMonth},
     {"供货商", byPartner, {}, "SEE_GHS"},
-    {"客户", byPartner, {}, "HY_SEE"},
+    {"客户", byCustomer, {}, "HY_SEE"},
     {"经办人", byHandler},
     {"类别", byCategory, categories},
     {"药品类别", byCategory, categories},

@@ -42,6 +42,7 @@ private:
     RowView accountOfMethod(const RowView& settlement) const;
     Row addLine(Side side, double amount, const QString& department = "BMBM");
     const Account& account(const QString& name);
+    CodeName partner() const;
     const CodeName& stockKeeper(const QString& department);
 
     const VoucherRule& rule_;
@@ -52,6 +53,7 @@ private:
     QHash<QString, Account> accounts_; // by name
     QHash<QString, Account> paidTo_;   // by code
     QHash<QString, CodeName> keepers_; // by department
+    QHash<QString, QString> partners_; // their names by code, without passers-by
 
     RowView document_; // the one that is being booked
     double debit_ = 0, credit_ = 0;
@@ -63,6 +65,14 @@ void VoucherMaker::openDocuments() {
     Database& database = *FormDM->MainConnection;
     const Condition waiting{unbooked(rule_) + " and RQ < ?", {day_.addDays(1)}};
     documents_.open(database, rule_.kind + "_ZB", waiting.sql, waiting.values, "RQ, ID");
+    if (documents_.has("DWBM")) {
+        const Dataset partners = database.selectMany(
+            QString("select BM, MC from BM_WLDW where DWLX <> 4 and BM in (select DWBM from %1_ZB where %2)")
+                .arg(rule_.kind, waiting.sql),
+            waiting.values);
+        for (int i = 0; i < partners.count(); ++i)
+            partners_.insert(partners.at(i).text("BM"), partners.at(i).text("MC"));
+    }
     if (uses(PostTo::Methods)) {
         settlementOf_ = rowsOf(settlement_, rule_.kind + "_JS", waiting);
         methods_.open(database, "BM_JSFS");
@@ -204,7 +214,7 @@ void VoucherMaker::addPayment(Side side, const RowView& settlement) {
     if (!paidTo_.contains(code))
         paidTo_.insert(code, accountByCode(code).value_or(Account()));
     if (paidTo_[code].auxiliary == "DW" && document_.has("DWBM"))
-        setAccount(line, paidTo_[code], {document_.text("DWBM"), document_.text("DWMC")});
+        setAccount(line, paidTo_[code], partner());
 }
 
 void VoucherMaker::addByDepartment(Side side, const VoucherLine& line) {
@@ -228,12 +238,18 @@ void VoucherMaker::addNamed(Side side, double amount, const VoucherLine& line) {
     CodeName item;
     if (line.to == PostTo::Partner) {
         posted.auxiliary = "DW";
-        item = {document_.text("DWBM"), document_.text("DWMC")};
+        item = partner();
     } else if (line.to == PostTo::Department) {
         posted.auxiliary = "BM";
         item = stockKeeper(document_.text(department));
     }
     setAccount(row, posted, item);
+}
+
+// A sale names who fetched the goods, be it for a customer who owes them.
+CodeName VoucherMaker::partner() const {
+    const QString code = document_.text("DWBM");
+    return {code, partners_.value(code, document_.text("DWMC"))};
 }
 
 // A section sells from the stock of its department.

@@ -8,6 +8,8 @@
 namespace {
 
 const QString openingLines = " from QCWLD_ZB Z join QCWLD_MX M on M.ID = Z.ID";
+// Whoever fetched the goods doesn't owe them. Only passers-by have no other name.
+const QString whoseBalance = "coalesce((select MC from BM_WLDW where BM = Z.DWBM and DWLX <> 4), Z.DWMC)";
 
 QList<GridColumn> settlementColumns() {
     return {amountColumn("YJS", "应结算"), amountColumn("EJS", "已结算"), amountColumn("WJS", "未结算")};
@@ -31,7 +33,7 @@ void addOpenDocuments(Dataset& rows, int rank, const OpenSource& source, Conditi
     addDocuments(
         rows, rank, documentKind(source.kind).title,
         QString("select Z.RQ, Z.ID, Z.ZY, Z.%1 as YJS, Z.EJS, Z.WJS, %3 as DWMC, Z.JBRMC, Z.BZ from %2_ZB Z")
-            .arg(source.due, source.kind, ofSeenPartner(source.kind + "_ZB")),
+            .arg(source.due, source.kind, ofSeenPartner(source.kind + "_ZB", whoseBalance)),
         where);
 }
 

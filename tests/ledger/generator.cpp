@@ -99,6 +99,15 @@ TEST_P(Generator, TakesWhatIsAuditedUpToTheDay) {
     EXPECT_EQ(count("JZPZ_ZB", "1 = 1"), 1) << "nothing is booked twice";
 }
 
+TEST_P(Generator, ACustomerOwesWhatSomebodyFetchedForHim) {
+    run->execute("insert into BM_WLDW (BM, MC, DWLX) values ('7', '青禾诊所', 2), ('8', '零散客户', 4)");
+    post("XSD", "clinic", "DWBM=7 DWMC=沈立新 ZJE=5 ZHJ=5 YJS=5");
+    post("XSD", "passer-by", "DWBM=8 DWMC=沈立新 ZJE=6 ZHJ=6 YJS=6");
+    EXPECT_EQ(make("XSD"), "");
+    EXPECT_EQ(run->value("select KMQC from JZPZ_MX where JFJE = 5").toString(), "应收账款 - 青禾诊所(7)");
+    EXPECT_EQ(run->value("select KMQC from JZPZ_MX where JFJE = 6").toString(), "应收账款 - 沈立新(8)");
+}
+
 TEST_P(Generator, OnlyAmountsNeedTheirAccount) {
     run->execute("delete from GG_KM where KMMC in ('现金折扣', '销项税额')");
     post("XSD", "plain", "DWBM=7 ZJE=100 ZHJ=113 YJS=113");

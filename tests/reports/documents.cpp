@@ -79,18 +79,23 @@ TEST_P(DocumentReports, SalesCountNetOfTheirReturns) {
 }
 
 TEST_P(DocumentReports, ReturnsAreTakenOffWhoBroughtThem) {
+    run->execute("update BM_WLDW set DWLX = 4 where BM = '20001'");
     post("XSD", "S1", today, {{"A1", 1, 10, 0, 1}}, "01", "吴志远"); // under the code of passers-by
     post("XSD", "S2", today, {{"A1", 1, 20, 0, 1}}, "01", "零散客户");
     post("XTD", "R1", today, {{"A1", 1, 4, 0, 1}}, "01", "零散客户");
     post("XTD", "R2", today, {{"A1", 1, 5, 0, 1}}, "01", "刘洋");
     const ReportDefinition report = salesSummary();
-    const Dataset rows = report.rows({.period = {today, today}, .values = {{"Grouping", "客户"}}});
+    const ReportRequest byCustomer{.period = {today, today}, .values = {{"Grouping", "客户"}}};
+    const Dataset rows = report.rows(byCustomer);
     const auto netOf = [&](const char* name) { return rows.find({{"MC", name}}).number("SXJE"); };
     ASSERT_EQ(rows.count(), 4);
     EXPECT_EQ(netOf("合计"), 21);
     EXPECT_EQ(netOf("吴志远"), 10);
     EXPECT_EQ(netOf("零散客户"), 16);
     EXPECT_EQ(netOf("刘洋"), -5);
+
+    run->execute("update BM_WLDW set DWLX = 2 where BM = '20001'");
+    EXPECT_EQ(column(report.rows(byCustomer), "MC"), "合计 仁和诊所") << "whoever fetched them";
 }
 
 TEST_P(DocumentReports, EveryGroupingFindsItsDocuments) {

@@ -38,6 +38,17 @@ TEST_P(MoneyReports, OpeningBalancesAddToWhatWasBeforeTheirYear) {
     EXPECT_EQ(openItemsOf(Balance::AdvanceReceived, {"20001", {}}).rows({}).at(0).number("JYE"), 30);
 }
 
+TEST_P(MoneyReports, ACustomerOwesWhatSomebodyFetchedForHim) {
+    const QDate today = FormDM->BusinessDate;
+    run->execute("insert into XSD_ZB (ID, RQ, SH, DWBM, DWMC, YJS, WJS) values "
+                 "('S', ?, 'T', '20001', '沈立新', 70, 70)",
+                 {today});
+    const ReportRequest asked{.period = {today, today}, .values = {{"Balance", "0"}}};
+    EXPECT_EQ(unsettledDocuments().rows(asked).at(1).text("DWMC"), "仁和诊所");
+    run->execute("update BM_WLDW set DWLX = 4 where BM = '20001'");
+    EXPECT_EQ(unsettledDocuments().rows(asked).at(1).text("DWMC"), "沈立新") << "a passer-by";
+}
+
 TEST_P(MoneyReports, WhatWasSettledOfAnUnauditedDocumentStaysWithThePartner) {
     const QDate today = FormDM->BusinessDate;
     run->execute("insert into SRD_ZB (ID, RQ, SH, DWBM, ZJE, XJS, EJS, WJS) values "
@@ -111,11 +122,9 @@ TEST_P(MoneyReports, TheFinderKeepsToRightsAndForgetsTheFiltersOfAnotherKind) {
 
 TEST_P(MoneyReports, ListsOfSalesHideMembersAndNameOtherCustomers) {
     run->execute("insert into BM_WLDW (BM, MC, DWLX) values ('30009', '会员甲', 3)");
-    for (const char* customer : {"20001", "30009"})
-        run->execute(
-            "insert into XSD_ZB (ID, RQ, SH, BMBM, DWBM, DWMC, YJS, WJS) values (?, ?, 'T', '02', ?, "
-            "?, 5, 5)",
-            {customer, FormDM->BusinessDate, customer, QString("名") + customer});
+    run->execute("insert into XSD_ZB (ID, RQ, SH, BMBM, DWBM, DWMC, YJS, WJS) "
+                 "select BM, ?, 'T', '02', BM, MC, 5, 5 from BM_WLDW where DWLX in (2, 3)",
+                 {FormDM->BusinessDate});
     becomeClerk("'XSD1'");
     ReportForm finder(documentFinder());
     chooseKind(finder, "销售出库单");
@@ -126,9 +135,9 @@ TEST_P(MoneyReports, ListsOfSalesHideMembersAndNameOtherCustomers) {
         finder.run();
         EXPECT_TRUE(finder.grid()->isShown("DWMC"));
         for (const Dataset& rows : {finder.rows(), unsettledDocuments().rows(asked)})
-            for (const char* customer : {"20001", "30009"}) {
+            for (const auto& [customer, name] : {std::pair("20001", "仁和诊所"), {"30009", "会员甲"}}) {
                 const bool hides = *customer == '3' && rights.isEmpty();
-                EXPECT_EQ(rows.find({{"ID", customer}}).text("DWMC"), hides ? "" : QString("名") + customer);
+                EXPECT_EQ(rows.find({{"ID", customer}}).text("DWMC"), hides ? "" : name);
             }
     }
 }
