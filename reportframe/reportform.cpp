@@ -5,6 +5,7 @@
 #include "core/print/printing.h"
 #include "core/print/tableprint.h"
 #include "core/rules/context.h"
+#include "core/rules/names.h"
 #include "core/rules/rights.h"
 #include "core/rules/rounding.h"
 #include "core/ui/busy.h"
@@ -83,10 +84,14 @@ bool namesMembers(const Dataset& rows) {
     QHash<QString, RowView> byCode;
     for (int i = 0; i < customers.count(); ++i)
         byCode.insert(customers.at(i).text("BM"), customers.at(i));
-    for (int i = 0; i < rows.count(); ++i)
-        if (const RowView customer = byCode.value(rows.at(i).text(code));
-            customer && (customer.integer("DWLX") == 3 || customer.text("MC") != rows.at(i).text(name)))
+    const PresentNames names("BM_WLDW");
+    for (int i = 0; i < rows.count(); ++i) {
+        const QString bought = rows.at(i).text(code);
+        if (const RowView customer = byCode.value(bought);
+            customer && (customer.integer("DWLX") == 3 ||
+                         customer.text("MC") != names.of(rows.at(i).text(name), bought)))
             return true;
+    }
     return false;
 }
 
