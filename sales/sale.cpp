@@ -1086,7 +1086,7 @@ void Sale::book(const Booking& booking) {
 
 void Sale::bookPrescription(const Booking& booking) {
     if (!booking.isAudit()) {
-        if (dropGeneratedPrescription(booking.database(), head()))
+        if (makesPrescriptions() && dropGeneratedPrescription(booking.database(), head()))
             dropPrescriptions();
         return;
     }
@@ -1094,9 +1094,10 @@ void Sale::bookPrescription(const Booking& booking) {
         dropPrescriptions();
         head().set("NR", "");
     }
+    const bool generates = generatesPrescription();
     if (!head().isEmpty("SHR"))
         dropReplacedPrescription(booking.database(), number(), head().text("ID_CFD"));
-    if (generatesPrescription())
+    if (generates)
         claimMade(booking.transaction, sources, kind.code, number(), "CFD",
                   GeneratePrescriptionDoc(booking.transaction, head(), lines));
     else
@@ -1113,9 +1114,15 @@ bool Sale::needsGeneratedPrescription() const {
     return head().text("LX") == "零售" && hasPrescriptionDrugs(lines);
 }
 
+bool Sale::makesPrescriptions() const {
+    return FormDM->Options().flag(options.atCounter ? "GenerateCFD_QT" : "GenerateCFD_HT");
+}
+
+// What the till has generated one for gets another in the office, too.
 bool Sale::generatesPrescription() const {
-    return FormDM->Options().flag(options.atCounter ? "GenerateCFD_QT" : "GenerateCFD_HT") &&
-           head().isEmpty("ID_CFD") && needsGeneratedPrescription();
+    return head().isEmpty("ID_CFD") && needsGeneratedPrescription() &&
+           (makesPrescriptions() ||
+            (!head().isEmpty("SHR") && hasGeneratedPrescription(*FormDM->MainConnection, number())));
 }
 
 // The counter may have taken money while the sale was open here. What a store's counter took stays there.

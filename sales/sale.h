@@ -130,6 +130,7 @@ private:
     void dropPrescriptions();
     bool isPrescriptionGenerated() const;
     bool needsGeneratedPrescription() const;
+    bool makesPrescriptions() const;
     bool generatesPrescription() const;
     void bookPrescription(const Booking& booking);
     bool needsPrescription(const RowView& drug) const;

@@ -138,6 +138,10 @@ bool isGeneratedFor(Database& database, const QString& prescription, const QStri
     return database.value("select 1 from CFD_ZB where ID = ? and ID_XSD = ?", {prescription, sale}).isValid();
 }
 
+bool hasGeneratedPrescription(Database& database, const QString& sale) {
+    return database.value("select 1 from CFD_ZB where ID_XSD = ? limit 1", {sale}).isValid();
+}
+
 void dropReplacedPrescription(Database& database, const QString& sale, const QString& prescription) {
     const Dataset replaced = database.select(
         "select ID from CFD_ZB C where ID_XSD = ? and ID <> ? and not exists (select 1 from GG_DJLY L where "

@@ -18,6 +18,7 @@ bool dropGeneratedPrescription(Database& database, const Row& sale);
 void correctGeneratedPrescription(Transaction& transaction, const RowView& sale, const Dataset& lines);
 
 bool isGeneratedFor(Database& database, const QString& prescription, const QString& sale);
+bool hasGeneratedPrescription(Database& database, const QString& sale); // named by it or not
 // One that was generated before the sale got this prescription, or none.
 void dropReplacedPrescription(Database& database, const QString& sale, const QString& prescription);
 

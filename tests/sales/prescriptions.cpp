@@ -578,6 +578,28 @@ TEST_P(Prescriptions, AGeneratedOneGoesWithItsReason) {
     EXPECT_EQ(generated(), "") << "the customer has brought his";
 }
 
+TEST_P(Prescriptions, WhatTheTillHasGeneratedTheOfficeKeepsForTheSale) {
+    run->execute("insert into BM_WLDW (BM, MC, DWLX) values ('30002', '李四', 3)");
+    run->execute("update GG_XTBL set GenerateCFD_QT = 'T'");
+    setDefaultPrescription(registered({{"A2", 1}}));
+    for (const auto& [buyer, left] : {std::pair("30001", "张三|4|T"), {"30002", "李四|1|T"}}) {
+        Sale sold, sale;
+        sold.options.atCounter = true;
+        sold.startNew();
+        sold.enterPartner("30001", false, asker);
+        sold.enterScan("6901", asker);
+        ASSERT_EQ(audit(sold), "");
+        advance(sold.head().text("ID_CFD"), StateChange::verdict({"林药师"}));
+        for (const char* then : {"30001", buyer}) {
+            sale.open(sold.number());
+            ASSERT_EQ(unaudit(sale), "");
+            sale.enterPartner(then, false, asker);
+            ASSERT_EQ(audit(sale), "");
+        }
+        EXPECT_EQ(stored(sale.head().text("ID_CFD"), "XM, SFZT, YY"), left);
+    }
+}
+
 TEST_P(Prescriptions, AreRegisteredForSalesThatAreStillAudited) {
     Sale sale;
     for (const char* drug : {"6903", "6902"}) {
