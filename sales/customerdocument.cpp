@@ -1,6 +1,7 @@
 #include "sales/customerdocument.h"
 
 #include "core/rules/context.h"
+#include "core/rules/rights.h"
 #include "documents/sources.h"
 #include "masterdata/lookup/gates.h"
 
@@ -71,8 +72,11 @@ bool CustomerDocument::showCustomer(const QString& code) {
     return !customer_.isEmpty();
 }
 
-QString CustomerDocument::typeFor(const RowView& customer, const QString& usual) {
-    return customer.integer("DWLX") < 3 ? usual : "零售";
+void CustomerDocument::takeType(const RowView& customer, const QString& former, const QString& usual) {
+    if (!isNew() && customer.text("BM") == former)
+        return;
+    const bool mayKeep = !isNew() && mayChange(head().column("LX"));
+    head().set("LX", customer.integer("DWLX") >= 3 ? "零售" : mayKeep ? head().text("LX") : usual);
 }
 
 void CustomerDocument::applyPriceLevel() {

@@ -38,8 +38,9 @@ protected:
     virtual bool followsCustomer(const RowView&) const { return true; }
     virtual void allLinesChanged() { recalculateTotals(); }
 
-    // "批发" is for customers who are known as such.
-    static QString typeFor(const RowView& customer, const QString& usual);
+    // "批发" is for customers who are known as such. What was chosen for one of them doesn't hold for the
+    // next, unless the user may choose it himself.
+    void takeType(const RowView& customer, const QString& former, const QString& usual);
     // Shows a customer whom another document names. False when he doesn't exist any more.
     bool showCustomer(const QString& code);
     void requireInScope(const RowView& drug) const; // of the customer's business

@@ -789,6 +789,12 @@ Document::Entry Sale::enterBatch(const Row& line, const QString& batch) {
 
 // A quantity that the line's batch doesn't have is spread over the others; each gets a line like this one.
 Document::Entry Sale::enterQuantity(const Row& line, const QString& text) {
+    if (doses() > 1 && line.text("CB") == "A" && line.isEmpty("SCPH")) // it has come from another shop
+        if (const Dataset batches = batches_.of(line, {.saleable = true, .mayLack = true});
+            !batches.isEmpty()) {
+            placeQuantity(line, text.toDouble(), batches);
+            return line.value("XS");
+        }
     const auto take = [this](const Row& target, const BatchShare& share) { takeShare(target, share); };
     const bool isSpread =
         doses() == 1 && batches_.enterQuantity(line, text.toDouble(), {.saleable = true}, take);
@@ -810,9 +816,10 @@ void Sale::discountOrdered() {
         if (ordered.isEmpty())
             continue;
         line.copyFrom(ordered.at(0), {"YJ", "YJ_HS", "ZK", "DJ", "DJ_HS"});
-        const bool isLower = line.flag("DZ") && typedDiscount() < line.number("ZK");
+        const double percent = typedDiscount(); // 100 is none, also where more than the list price was agreed
+        const bool isLower = line.flag("DZ") && percent < 100 && percent < line.number("ZK");
         if (isLower)
-            line.set("ZK", typedDiscount());
+            line.set("ZK", percent);
         refuse(isLower ? CalcLineFromTrackedPrice("ZK_XS", line, lineRules()) : priceQuantity(line));
     }
     allLinesChanged();

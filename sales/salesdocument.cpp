@@ -133,6 +133,7 @@ bool SalesDocument::enterCard(const QString& member, const QString& card, Asker&
 }
 
 void SalesDocument::takePartner(const RowView& chosen) {
+    const QString former = head().text("DWBM");
     customer_.open(*FormDM->MainConnection, "BM_WLDW", "BM = ?", {chosen.text("BM")});
     memberCard.clear();
     for (const char* identity : {"SFZH", "LXDH", "LXDZ"}) // was the buyer's before
@@ -144,8 +145,7 @@ void SalesDocument::takePartner(const RowView& chosen) {
     } else {
         GoodsDocument::takePartner(chosen);
     }
-    if (isNew())
-        head().set("LX", typeFor(chosen, options.type));
+    takeType(chosen, former, options.type);
     takePaymentTerm(chosen);
     takePriceLevel();
 }

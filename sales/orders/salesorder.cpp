@@ -95,9 +95,9 @@ bool SalesOrder::accepts(const RowView& customer, Asker&) {
 }
 
 void SalesOrder::takePartner(const RowView& customer) {
+    const QString former = head().text("DWBM");
     CustomerDocument::takePartner(customer);
-    if (isNew())
-        head().set("LX", typeFor(customer, type));
+    takeType(customer, former, type);
     showCustomer(customer.text("BM"));
     takePriceLevel();
 }

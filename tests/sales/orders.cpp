@@ -89,6 +89,14 @@ TEST_P(Orders, OnlyTheTradeGoesOnBuyingWholesale) {
         EXPECT_EQ(order.head().text("LX"), type);
         EXPECT_EQ(order.priceColumn(), QString(type) == "批发" ? "PFJ" : "LSJ");
     }
+    order.enterScan("6902", asker);
+    order.save(SaveMode::Button);
+    order.type = "零售";
+    run->execute("insert into BM_WLDW (BM, MC, DWLX) values ('20002', '药店', 2)");
+    for (const auto& [customer, type] : {std::pair("20002", "批发"), {"40001", "零售"}}) {
+        order.enterPartner(customer, false, asker);
+        EXPECT_EQ(order.head().text("LX"), type) << "corrected";
+    }
 }
 
 TEST_P(Orders, WhatIsGivenUpIsOpenNoMore) {
@@ -175,16 +183,19 @@ TEST_P(Orders, WhatWasOrderedCostsWhatWasAgreed) {
 TEST_P(Orders, ADiscountLowersWhatWasAgreedAndNeverRaisesIt) {
     run->execute("update BM_YP set DZ_FLAG = 'T'");
     FormDM->SalesPriceField = "YJ";
-    SalesOrder order;
-    fill(order, {4});
-    type(order, order.lines.at(0), "DJ", "8.1");
-    ASSERT_EQ(audit(order), "");
-    Sale sale;
-    fill(sale, {});
-    sale.copyLines("XDD", order.number(), asker);
-    for (const auto& [discount, due] : {std::pair("95", 32.4), {"50", 18}, {"100", 32.4}}) {
-        sale.enter("ZDZK", discount, asker);
-        EXPECT_EQ(snapped(sale.head().number("ZHJ")), due) << discount;
+    for (const auto& [price, agreed] : {std::pair("8.1", 32.4), {"10", 40}}) { // the list says 9
+        SalesOrder order;
+        fill(order, {4});
+        type(order, order.lines.at(0), "DJ", price);
+        ASSERT_EQ(audit(order), "");
+        Sale sale;
+        fill(sale, {});
+        sale.copyLines("XDD", order.number(), asker);
+        for (const auto& [discount, due] :
+             {std::pair("100", agreed), {"95", std::min(agreed, 34.2)}, {"50", 18}, {"100", agreed}}) {
+            sale.enter("ZDZK", discount, asker);
+            EXPECT_EQ(snapped(sale.head().number("ZHJ")), due) << price << " " << discount;
+        }
     }
 }
 
@@ -224,7 +235,34 @@ TEST_P(Orders, AreDeliveredAsTheyWereMadeWhoeverDeliversThem) {
     fill(sale, {});
     sale.copyLines("XDD", order.number(), asker);
     EXPECT_EQ(sale.head().text("LX"), "批发");
+    sale.save(SaveMode::Button);
+    Sale another;
+    another.open(sale.number());
+    another.removeLine(another.lines.at(0));
+    another.enterPartner("40001", false, asker);
+    EXPECT_EQ(another.head().text("LX"), "零售");
+    EXPECT_TRUE(refusalOf([&] { another.enterScan("6902", asker); }).contains("必须凭处方"));
     EXPECT_EQ(audit(sale), "");
+}
+
+TEST_P(Orders, SeveralDosesAreFoundInWhateverShopDeliversThem) {
+    run->execute("insert into BM_BM (BM, MC, FL) values ('02', '分店', '*')");
+    run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL, KYSL, KCJE, CBJJ) values "
+                 "('02', '0201', 'A2', 'C1', 9, 9, 45, 5)");
+    SalesOrder order;
+    fill(order, {4});
+    ASSERT_EQ(audit(order), "");
+    Sale sale;
+    fill(sale, {});
+    sale.enter("FS", "2", asker);
+    sale.copyLines("XDD", order.number(), asker);
+    for (const auto& [shop, batch] : {std::pair("01", "B1"), {"02", "C1"}, {"01", "B1"}}) {
+        sale.enter("BMBM", shop, asker);
+        sale.enter("JBRBM", "0000", asker);
+        EXPECT_EQ(sale.lines.at(0).text("SCPH"), batch);
+        ASSERT_EQ(audit(sale), "") << shop;
+        ASSERT_EQ(unaudit(sale), "");
+    }
 }
 
 TEST_P(Orders, OnlyAPersonMayHaveNoMoreThanAPersonsLimit) {

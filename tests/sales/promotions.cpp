@@ -371,6 +371,20 @@ TEST_P(Promotions, AStoredSaleGivesAnewWhatIsScannedAnewOrSoldElsewhere) {
     EXPECT_EQ(linesOf(sale), before);
 }
 
+TEST_P(Promotions, MoneyOffLiesWhereItsDrugDoes) {
+    promote("A2", "MZSL=2 ZSJE=1");
+    run->execute("insert into BM_BM (BM, MC, FL) values ('02', '东湖店', '*')");
+    run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL, KYSL) values "
+                 "('01', '0101', 'A2', 'B1', 9, 9), ('02', '0201', 'A2', 'B2', 9, 9)");
+    Sale sale;
+    sale.startNew();
+    scan(sale, {"6902", "6902"});
+    sale.enter("BMBM", "02", asker);
+    sale.enter("JBRBM", "0000", asker);
+    EXPECT_EQ(linesOf(sale), (QStringList{"A2 1 9", "A2 1 9", "A2 0 -1"}));
+    EXPECT_EQ(audit(sale), "");
+}
+
 TEST_P(Promotions, NothingComesWithADrugThatIsOutOfUse) {
     run->execute("insert into YP_KB (YPBM, KBBM, KBSL) values ('M1', 'A1', 1)");
     run->execute("update BM_YP set KB_FLAG = 'T' where BM = 'M1'");
