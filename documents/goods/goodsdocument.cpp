@@ -328,6 +328,11 @@ void GoodsDocument::enterScan(const QString& typed, Asker& asker) {
     }
 }
 
+bool GoodsDocument::isDrugCode(const QString& text) const {
+    constexpr int fewestDigits = 12; // a batch may be called like a day, and so may a shorter code
+    return text.size() >= fewestDigits && (isCode(text) || !drugOfBarCode(text).isEmpty());
+}
+
 void GoodsDocument::enterScannedQuantity(const Row& line, const QString& text, Asker& asker) {
     if (line.has(goods.quantity))
         enter(line, goods.quantity, text, asker);

@@ -52,6 +52,8 @@ public:
     bool enterSupervisionCode(const QString& code, DrugEntry entry, Asker& asker);
     // The bar-code box: "+3" is a quantity, "12.5" a price, anything else a drug.
     void enterScan(const QString& text, Asker& asker);
+    // Scanned where a batch is typed, it is the next drug: no batch has such a number.
+    bool isDrugCode(const QString& text) const;
     virtual QString typedPrice() const { return "DJ"; } // its field
     // Gives a line from a workbook what that doesn't say. Refused when it names no drug, or two.
     void completeImported(const Row& line, Asker& asker);

@@ -45,6 +45,10 @@ GoodsForm::GoodsForm(std::unique_ptr<GoodsDocument> goods, const DocumentLayout&
     };
     grid()->entryRule = [this, enter = grid()->entryRule](Row line, const QString& field,
                                                           const QString& text) {
+        if (field == "SCPH" && document().isDrugCode(text)) {
+            edit([&] { document().enterScan(text, asker()); });
+            return EntryResult(refused);
+        }
         const EntryResult result = enter(line, field, text);
         if (result && field == "YPBM" && line.has("CB") && line.text("CB") != "A") // it has no batch
             grid()->focusCell(document().goods.quantity);

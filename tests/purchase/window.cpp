@@ -90,6 +90,25 @@ TEST_P(ReceiptWindow, ADeliveryIsTakenInWithTheKeyboardAlone) {
     EXPECT_EQ(lastSaid(), "数据还没有保存，您确信要退出吗？") << "for what was still being typed";
 }
 
+// From the first cell on, where entry begins.
+TEST_P(ReceiptWindow, ScanFollowsScanIntoTheLines) {
+    run->execute("update BM_YP set TM = '690123456789' || substr(TM, 4)");
+    GoodsDocument& receipt = form->document();
+    press(Qt::Key_A, Qt::AltModifier);
+    receipt.enter("DWBM", "10002", asker);
+    auto* grid = form->findChild<DataGrid*>();
+    grid->focusCell("YPBM");
+    for (const char* code : {"6901234567891", "6901234567892", "6901234567891"})
+        enter(code);
+    ASSERT_EQ(receipt.lines.count(), 3) << lastSaid().toStdString();
+    for (int i = 0; i < 3; ++i)
+        EXPECT_EQ(receipt.lines.at(i).text("SCPH"), "");
+    EXPECT_EQ(receipt.lines.at(1).text("YPTM"), "6901234567892");
+    EXPECT_EQ(grid->currentField(), "SCPH");
+    enter("20261001");
+    EXPECT_EQ(receipt.lines.at(2).text("SCPH"), "20261001") << "a batch that is called like a day";
+}
+
 TEST_P(ReceiptWindow, SortedLinesArePostedLikeOthers) {
     if (!windowEntry("CG_DHD"))
         registerPurchaseWindows();
