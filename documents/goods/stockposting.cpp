@@ -75,19 +75,27 @@ QList<QVariantList> batchesOf(const QList<StockMove>& moves) {
     return batches;
 }
 
-// A batch ends as somebody has read on its goods, else as the earliest delivery of those on the shelf says. What
-// comes onto an empty one begins anew, unless it was there before: its batch may have the code of an old one.
+QDate told(const StockMove& move, const QString& date) {
+    for (const auto& [field, value] : move.details)
+        if (field == date)
+            return value.toDate();
+    return {};
+}
+
+// A batch ends as somebody has read on its goods, else as the earliest delivery of those on the shelf says.
+// What comes onto an empty one begins anew, for its batch may have the code of an old one. But what was there
+// before was read, and what was made on the same day ends no later.
 bool beginsAnew(const RowView& stock, const StockMove& move) {
-    return onShelf(stock) <= 0 && !(move.isCorrected && !stock.isEmpty("XQGZ"));
+    if (onShelf(stock) > 0 || stock.isEmpty("XQGZ"))
+        return onShelf(stock) <= 0;
+    const QDate made = told(move, "SCRQ");
+    const bool isMoreOfIt = made.isValid() && made == stock.date("SCRQ");
+    return !move.isCorrected && !(isMoreOfIt && stock.date("XQGZ") < told(move, "YXQZ"));
 }
 
 // What a move says against that. Without a batch, the newest date is the best guess.
 QDate contradictedExpiry(const RowView& stock, const StockMove& move) {
-    QDate expiry;
-    for (const auto& [field, value] : move.details)
-        if (field == "YXQZ")
-            expiry = value.toDate();
-    const QDate known = stock.date("YXQZ");
+    const QDate expiry = told(move, "YXQZ"), known = stock.date("YXQZ");
     const bool differs = move.tellsDates() && !move.batch.isEmpty() && !beginsAnew(stock, move) &&
                          known.isValid() && expiry.isValid() && expiry != known;
     return differs ? expiry : QDate();

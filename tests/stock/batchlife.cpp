@@ -161,7 +161,13 @@ TEST_P(BatchLife, KeepsTheEarlierExpiryAndEveryStop) {
         {{"receive 01 5 late", "count 01 5 early", "receive 01 1 early", "take back"}, "01 5 early"},
         {{"receive 01 5 late", "count 01 5 early", "correct"}, "01 5 early"},
         {{"receive 01 5 early", "count 01 5 late", "correct"}, "01 5 late"},
-        {{"receive 01 5 late", "count 01 5 early", "sell 01 5", "receive 01 1 late"}, "01 1 late"},
+        {{"receive 01 5 late", "count 01 5 early", "sell 01 5", "receive 01 1 late"}, "01 1 early"},
+        {{"receive 01 5 late", "send 01 5", "count 02 5 early", "sell 02 5", "receive 01 1 late",
+          "send 01 1"},
+         "01 0 late, 02 1 early"},
+        {{"receive 01 5 early", "count 01 5 late", "sell 01 5", "receive 01 1 early"}, "01 1 early"},
+        // an old code on other goods
+        {{"receive 01 5 early", "count 01 5 early", "sell 01 5", "receive 01 1 late"}, "01 1 late"},
         {{"count 01 5 late", "receive 01 1 early", "take back"}, "01 5 late"},
         // whatever was mistyped before
         {{"receive 01 5 early", "receive 01 5 late", "count 01 9 late", "take back", "take first"},
@@ -206,13 +212,18 @@ TEST_P(BatchLife, EndsAsWasReadOnItElseAsTheEarliestDeliverySays) {
         QString read;
         for (int k = 0; k < 12 && !HasFailure(); ++k) {
             const QString expiry = random.bounded(2) == 0 ? earlier : later;
-            GoodsDocument* const paper = papers.empty() ? nullptr : papers[size_t(random.bounded(int(papers.size())))];
+            GoodsDocument* const paper =
+                papers.empty() ? nullptr : papers[size_t(random.bounded(int(papers.size())))];
             const int kind = random.bounded(5);
             if (kind <= 1 || !paper) {
                 const QString text = (kind == 0 ? "receive 01 2 " : "find 01 2 ") + expiry;
                 steps << text;
+                const Dataset before =
+                    FormDM->MainConnection->select("select SCRQ from KC_KCDTB", {}, "KC_KCDTB");
                 ASSERT_EQ(step(text), "");
-                if (told.isEmpty())
+                const QDate made = documents.back()->lines.at(0).date("SCRQ");
+                const bool isMoreOfIt = !before.isEmpty() && before.at(0).date("SCRQ") == made;
+                if (told.isEmpty() && !(isMoreOfIt && read == earlier && expiry == later))
                     read.clear();
                 papers.push_back(documents.back().get());
                 told[papers.back()] = expiry;
