@@ -42,7 +42,23 @@ void PurchaseOrder::takePartner(const RowView& supplier) {
     head().set("LXDH", (supplier.text("DH") + " " + supplier.text("SJ")).trimmed());
 }
 
-void PurchaseOrder::addProposed(const Dataset& drugs) {
+void PurchaseOrder::addProposed(const Dataset& drugs, Asker& asker) {
+    Dataset others = drugs;
+    QStringList listed;
+    for (int i = drugs.count() - 1; i >= 0; --i)
+        if (lines.find({{"YPBM", drugs.at(i).value("BM")}})) {
+            listed.prepend(drugs.at(i).text("MC"));
+            others.remove(others.at(i));
+        }
+    const auto wantsMore = [&] {
+        const QString more = listed.size() > 1 ? QString("等%1种药品").arg(listed.size()) : QString();
+        return asker.confirm("[" + listed.first() + "]" + more +
+                             "已在该单中，要再加一次吗？\n\n选择[否]只添加其它药品。");
+    };
+    addDrugs(listed.isEmpty() || wantsMore() ? drugs : others);
+}
+
+void PurchaseOrder::addDrugs(const Dataset& drugs) {
     addAll([&] {
         for (int i = 0; i < drugs.count(); ++i) {
             const Row line = lineFor(DrugEntry::Scanned);
@@ -54,7 +70,7 @@ void PurchaseOrder::addProposed(const Dataset& drugs) {
 }
 
 void PurchaseOrder::addSumsOf(const QString& code, const QString& number) {
-    addProposed(FormDM->MainConnection->select(
+    addDrugs(FormDM->MainConnection->select(
         "select Y.*, M.DHSL from BM_YP Y join (select YPBM, sum(SL) as DHSL from " + code +
             "_MX where ID = ? group by YPBM) M on M.YPBM = Y.BM order by Y.LB, Y.BM",
         {number}, "BM_YP"));

@@ -8,8 +8,9 @@ class PurchaseOrder : public Order<PurchaseDocument> {
 public:
     PurchaseOrder();
 
-    // Drugs, as rows of BM_YP with the quantity in DHSL.
-    void addProposed(const Dataset& drugs);
+    // Drugs, as rows of BM_YP with the quantity in DHSL. Those that are ordered already may be meant once more,
+    // for another shop.
+    void addProposed(const Dataset& drugs, Asker& asker);
     // What the lines of another document ("BHD", "DBD") add up to for each drug.
     void addSumsOf(const QString& code, const QString& number);
     // Into the lines' KCSL. When the wholesaler doesn't answer for one, all stay as they are.
@@ -30,5 +31,7 @@ protected:
     void checkHeader() override;
 
 private:
+    void addDrugs(const Dataset& drugs);
+
     QDate delivery_; // new orders begin with the one shown last
 };

@@ -61,7 +61,7 @@ void TFormCG_DHD::addSources() {
     for (const ProposalKind& kind : proposalKinds([this] { return order().head().text("DWBM"); }))
         addMenuItem(proposals, kind.item, kind.dialog.caption + "(&" + kind.key + ")", [this, kind] {
             requireFilled(order().head(), "BMBM", "部门");
-            order().addProposed(askForProposal(this, kind.dialog, order().stockDepartment()));
+            order().addProposed(askForProposal(this, kind.dialog, order().stockDepartment()), asker());
         });
 }
 

@@ -200,6 +200,19 @@ TEST_P(Purchasing, ProposalsCountStockLimitsSalesAndTransit) {
         EXPECT_EQ(byModel.column(field).see, "") << field;
 }
 
+TEST_P(Purchasing, WhatIsOrderedAlreadyIsProposedOnceMoreOnlyWhenItIsMeant) {
+    run->execute("update BM_YP set MIN_KC = 10, MAX_KC = 50 where BM in ('A1', 'N1')");
+    PurchaseOrder order;
+    begin(order, "A1", "15");
+    asker.yes = false;
+    order.addProposed(proposeByLimits({"01"}), asker);
+    EXPECT_TRUE(asker.questions.last().contains("已在该单中"));
+    EXPECT_EQ(order.head().number("ZSL"), 15 + 50);
+    asker.yes = true;
+    order.addProposed(proposeByLimits({"01"}), asker);
+    EXPECT_EQ(order.head().number("ZSL"), 15 + 50 + 100);
+}
+
 TEST_P(Purchasing, AReturnLeavesItsBatchesByExpiryAndComesBackExactly) {
     shelve("B1", "2020-03-01", 4, 5);
     shelve("B2", "2020-03-01", 10, 6);
