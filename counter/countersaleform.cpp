@@ -128,9 +128,10 @@ bool TFormXS_XSD_POS::mayDropDocument() {
     finishEntry(this);
     try {
         if (canEdit() && sale().lines.sum("SL") != 0 && !sale().lacksOutcome()) {
+            const QString given = giveBack();
             if (sale().hasUnsavedChanges())
                 sale().save(SaveMode::Button);
-            tell("单据[" + sale().number() + "]已挂单，请提单后继续！");
+            tell("单据[" + sale().number() + "]已挂单，请提单后继续！" + given);
         }
     } catch (const Failure&) { // the question follows
     }
@@ -142,9 +143,27 @@ void TFormXS_XSD_POS::startNext() {
     CounterForm::startNext();
 }
 
+// Whoever couldn't finish paying comes back with all of his money, but for what came by phone. Answers what
+// the cashier has to know.
+QString TFormXS_XSD_POS::giveBack() {
+    const Dataset& settlement = sale().settlement;
+    const double given = moneyIn(settlement);
+    if (!settlement.isEmpty() && !settlement.find({{"SKSR", "T"}})) // what the office has entered stays
+        SalePayment(sale()).abandon();
+    const double back = snapped(given - moneyIn(settlement));
+    return back > 0 ? "请把已收的" + ShortestNumber(back) + "元退还顾客！" : QString();
+}
+
 void TFormXS_XSD_POS::hold() {
-    if (!isDraft() || !perform("保存失败！", [this] { sale().save(SaveMode::Button); }))
+    QString given;
+    if (!isDraft() || !perform("保存失败！", [&] {
+            if (!sale().lacksOutcome())
+                given = giveBack();
+            sale().save(SaveMode::Button);
+        }))
         return;
+    if (!given.isEmpty())
+        tell("单据[" + sale().number() + "]已挂单，" + given);
     startNext();
 }
 

@@ -28,6 +28,7 @@ private:
     void showSettlement();
     void afterPosting();
     void showLastSale(const RowView& header);
+    QString giveBack();
     void hold();
     void pickUp();
     void printSale();

@@ -397,7 +397,6 @@ bool Sale::takeCode(const QString& code, DrugEntry entry, Asker& asker) {
 void Sale::sell(const RowView& drug, DrugEntry entry, const Pack& pack, Asker& asker) {
     if (raiseRepeated(drug.text("BM"), entry, pack, asker))
         return;
-    renewPromotions();
     const Row line = lineFor(pack.code.isEmpty() ? entry : DrugEntry::SupervisionCode);
     beginLine(line, drug);
     takeStock(line, batches_.offered(line, {.batch = pack.batch, .saleable = true}, asker));
@@ -445,6 +444,7 @@ void Sale::requireSaleable(const RowView& drug) const {
 
 // Whether this customer may have the drug. Some are only sold to people known by name.
 bool Sale::admits(const RowView& drug, Asker& asker) {
+    renewPromotions();
     requireSaleable(drug);
     refuse(prescriptionRefusal(drug, drug.text("BM"), 0));
     const bool isRetail = head().text("LX") == "零售";

@@ -39,6 +39,13 @@ bool isMoney(const RowView& payment) {
     return !QList<int>{PaidBy::StoredValue, PaidBy::Voucher, PaidBy::Points}.contains(payment.integer("LX"));
 }
 
+double moneyIn(const Dataset& payments) {
+    double money = 0;
+    for (int i = 0; i < payments.count(); ++i)
+        money += isMoney(payments.at(i)) ? payments.at(i).number("JSJE") : 0;
+    return money;
+}
+
 bool isFromPhone(const RowView& payment) {
     return isPhone(payment.integer("LX")) && payment.number("SK") != 0 && !payment.flag("SKSR");
 }
@@ -134,7 +141,16 @@ Row SalePayment::usualLine() {
     if (chosen && chosen.integer("LX") > PaidBy::StoredValue) // nobody types there
         method = FormDM->DefaultSettlementCode;
     const Row line = lines.find({{"BM", method}});
-    return line || lines.isEmpty() ? line : lines.at(0);
+    const bool takesText = line && !(sale_.options.atCounter && isPhone(line.integer("LX")));
+    return takesText || lines.isEmpty() ? line : lines.at(0);
+}
+
+double SalePayment::goesBack() const {
+    double back = 0;
+    for (int i = 0; i < lines.count(); ++i)
+        if (const RowView line = lines.at(i); isMoney(line))
+            back += std::max(0.0, line.number("YJSJE") - line.number("JSJE"));
+    return snapped(back);
 }
 
 Row SalePayment::lineOf(int kind) {
@@ -220,13 +236,18 @@ bool SalePayment::takesPoints() const {
     return !sale_.isAudited() && pointsLeft() > 0 && FormDM->PointsPerCashUnit > 0 && due() > 0;
 }
 
-double SalePayment::notCollected() const {
-    return snapped(due() - sale_.paidElsewhere());
+// Cash gives way, for it gives change.
+double SalePayment::leftFor(const RowView& line) const {
+    double paid = 0;
+    for (int i = 0; i < lines.count(); ++i)
+        if (const RowView other = lines.at(i); !(other == line) && other.integer("LX") != PaidBy::Cash)
+            paid += other.number("SK");
+    return snapped(due() - paid);
 }
 
 double SalePayment::payWithPoints() {
     const Row line = lineOf(PaidBy::Points);
-    const double worth = RoundMoney(pointsLeft() / FormDM->PointsPerCashUnit), left = notCollected();
+    const double worth = RoundMoney(pointsLeft() / FormDM->PointsPerCashUnit), left = leftFor(line);
     if (left <= 0)
         throw Failure("没有需要支付的金额！");
     const bool takesAll = left > worth;
@@ -255,7 +276,7 @@ void SalePayment::addVoucher(const QString& number) {
     const QString before = line.text("PH");
     if (before.split(',').contains(number, Qt::CaseInsensitive))
         refuse("已使用");
-    const double limit = std::min(vouchers_.limit, notCollected());
+    const double limit = std::min(vouchers_.limit, leftFor(line));
     if (line.number("SK") >= limit)
         throw Failure("[代金券]用多了！");
 

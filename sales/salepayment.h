@@ -18,6 +18,7 @@ enum Kind {
 
 // Points, vouchers and what lies on a card were never money in the drawer.
 bool isMoney(const RowView& payment);
+double moneyIn(const Dataset& payments);
 // Has come, whatever becomes of the sale. What somebody types in the office he may type again.
 bool isFromPhone(const RowView& payment);
 
@@ -71,6 +72,7 @@ public:
     double change() const { return lines.sum("ZL"); }
     double paid() const { return lines.sum("JSJE"); }
     double open() const { return snapped(due() - paid()); }
+    double goesBack() const;    // in money, of what a sale had received that was corrected to less
     Row usualLine(); // where the cashier most likely types
 
     // Before a typed SK or PH is stored; a Failure refuses it.
@@ -103,7 +105,7 @@ private:
     Row lineOf(int kind);
     void recalculate();
     double toBePaid() const;     // besides what was only filled in
-    double notCollected() const; // by phone or by the medical insurance
+    double leftFor(const RowView& line) const; // by all others
     double insuredAmount() const;
     bool isInsured() const;
     void requireNoRequest() const;

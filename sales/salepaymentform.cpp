@@ -121,6 +121,8 @@ private:
     }
 
     QWidget* buildHint() {
+        if (payment_.goesBack() > 0)
+            hints_ << "应退还顾客：" + FormatNumber(2, payment_.goesBack());
         if (payment_.cardValue() > 0)
             hints_ << "卡内余额：" + FormatNumber(2, payment_.cardValue());
         if (payment_.pointsLeft() > 0)

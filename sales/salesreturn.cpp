@@ -314,13 +314,6 @@ void SalesReturn::copyLine(const RowView& sold, bool sameDepartment) {
 
 // --- how the money goes back
 
-static double moneyIn(const Dataset& payments) {
-    double money = 0;
-    for (int i = 0; i < payments.count(); ++i)
-        money += isMoney(payments.at(i)) ? payments.at(i).number("JSJE") : 0;
-    return money;
-}
-
 // With those that came back together with one of them: nobody can say any more which of them a return paid
 // back in which way.
 static QStringList withReturnedTogether(const QStringList& sales) {

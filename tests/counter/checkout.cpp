@@ -96,6 +96,7 @@ TEST_P(Checkout, WhoeverWorksInAnotherShopNowTakesUpWhatHeHolds) {
     Sale again;
     again.open(sale->number());
     EXPECT_EQ(again.lines.at(0).text("YPBM"), "M1");
+    EXPECT_FALSE(again.hasUnsavedChanges()) << "nobody has entered anything yet";
 }
 
 TEST_P(Checkout, WhoBuysLessAfterAFailureBeginsToPayAnew) {
@@ -162,6 +163,16 @@ TEST_P(Checkout, WhatWasPaidByPhoneIsSoldBeforeItComesBack) {
     sale->enter(sale->lines.at(0), "XS", "1", asker);
     EXPECT_EQ(sell(PaidBy::Cash, 0),
               "顾客已用手机或医保付款4.00元，多于应收金额！\n请先按已付款的药品落单，再办理退货。");
+}
+
+TEST_P(Checkout, WhoKeepsLessIsGivenTheRest) {
+    sale->enterScan("6903", asker);
+    sale->enterScan("+4", asker);
+    EXPECT_EQ(sell(PaidBy::Cash, 10), "");
+    EXPECT_EQ(unaudit(*sale), "");
+    EXPECT_EQ(SalePayment(*sale).goesBack(), 0);
+    sale->enterScan("+1", asker);
+    EXPECT_EQ(SalePayment(*sale).goesBack(), 6);
 }
 
 TEST_P(Checkout, WhatAShiftHandedOverIsNotPaidAgain) {

@@ -7,6 +7,7 @@
 #include "tests/support/standins.h"
 
 #include <QAction>
+#include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>
 
@@ -115,6 +116,24 @@ TEST_P(Counter, ASaleWaitsWhileAnotherCustomerIsServed) {
     cash = "12";
     command(Qt::Key_F12);
     EXPECT_EQ(stored("SH", held), "T");
+}
+
+TEST_P(Counter, WhoFetchesMoreMoneyPaysAllWhenHeComesBack) {
+    const auto waitsUnpaid = [&](const std::function<void()>& putAside) {
+        const QString number = text("Edit_ID");
+        enter("6901");
+        cash = "5";
+        command(Qt::Key_F12);
+        EXPECT_EQ(stored("XJS", number).toDouble(), 5) << "while he stands there";
+        putAside();
+        EXPECT_EQ(stored("SH", number), "F");
+        EXPECT_EQ(stored("XJS", number).toDouble(), 0);
+        EXPECT_EQ(run->value("select count(*) from XSD_JS where ID = ?", {number}).toInt(), 0);
+        const auto* notice = form->findChild<QLabel*>("Label_Notice");
+        EXPECT_TRUE(notice && notice->text().contains("请把已收的5元退还顾客"));
+    };
+    waitsUnpaid([&] { press(Qt::Key_F10); });
+    waitsUnpaid([&] { EXPECT_TRUE(form->mayDropDocument()); });
 }
 
 TEST_P(Counter, PiecesThatWereLackingTakeAnOpenedPackage) {

@@ -284,6 +284,28 @@ TEST_P(Payment, PointsPayWhatTheyAreWorth) {
     EXPECT_FALSE(payment().takesPoints());
 }
 
+TEST_P(Payment, PointsAndVouchersLeaveEachOtherWhatIsPaid) {
+    begin(100, 20000);
+    SalePayment voucherFirst = payment();
+    voucherFirst.addVoucher("A1");
+    EXPECT_EQ(voucherFirst.payWithPoints(), 5000);
+    EXPECT_EQ(voucherFirst.open(), 0);
+
+    begin(100, 7000);
+    SalePayment pointsFirst = payment();
+    type(pointsFirst, PaidBy::Cash, 100); // which he takes back
+    EXPECT_EQ(pointsFirst.payWithPoints(), 7000);
+    pointsFirst.addVoucher("A1");
+    EXPECT_EQ(pointsFirst.change(), 100);
+    EXPECT_EQ(pointsFirst.open(), 0);
+}
+
+TEST_P(Payment, BeginsWhereAnAmountCanBeTyped) {
+    FormDM->DefaultSettlementCode = run->value("select BM from BM_JSFS where LX = 6").toString();
+    begin();
+    EXPECT_EQ(payment().usualLine().integer("LX"), PaidBy::Cash);
+}
+
 TEST_P(Payment, MoneyTakenByPhoneIsNeverForgotten) {
     using namespace PaidBy;
     SalePayment payment = this->payment();

@@ -563,8 +563,10 @@ TEST_P(Sales, AWaitingTillHonoursWhatWasDecidedMeanwhile) {
     EXPECT_EQ(linesOf(sale), (QStringList{"M1  1", "M1  1"}));
     EXPECT_EQ(sale.head().number("YJS"), 1);
 
+    run->execute("update GG_XTBL set CF_NEED = 'T'");
+    run->execute("update BM_YP set YPLX = '处方药' where BM = 'M1'");
     sale.startNew();
-    run->execute("update GG_XTBL set QCDZ_QY = 'F'");
+    run->execute("update GG_XTBL set QCDZ_QY = 'F', CF_NEED = 'F'");
     sale.enterScan("6903", asker);
     EXPECT_EQ(sale.head().number("YJS"), 2);
 }
