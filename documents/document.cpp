@@ -194,6 +194,8 @@ void Document::load(const Dataset& stored) {
     header = namingPartners(stored);
     tell(followers_, {});
     opened();
+    checkedHeader_ = header; // what it proposes was entered by nobody
+    checkedLines_ = lines;
 }
 
 void Document::reload() {
