@@ -2,6 +2,7 @@
 
 #include "core/net/wholesaler.h"
 #include "core/rules/context.h"
+#include "documents/goods/listed.h"
 #include "documents/openquantities.h"
 
 PurchaseOrder::PurchaseOrder()
@@ -43,19 +44,7 @@ void PurchaseOrder::takePartner(const RowView& supplier) {
 }
 
 void PurchaseOrder::addProposed(const Dataset& drugs, Asker& asker) {
-    Dataset others = drugs;
-    QStringList listed;
-    for (int i = drugs.count() - 1; i >= 0; --i)
-        if (lines.find({{"YPBM", drugs.at(i).value("BM")}})) {
-            listed.prepend(drugs.at(i).text("MC"));
-            others.remove(others.at(i));
-        }
-    const auto wantsMore = [&] {
-        const QString more = listed.size() > 1 ? QString("等%1种药品").arg(listed.size()) : QString();
-        return asker.confirm("[" + listed.first() + "]" + more +
-                             "已在该单中，要再加一次吗？\n\n选择[否]只添加其它药品。");
-    };
-    addDrugs(listed.isEmpty() || wantsMore() ? drugs : others);
+    addDrugs(notListed(lines, drugs, "BM", asker));
 }
 
 void PurchaseOrder::addDrugs(const Dataset& drugs) {

@@ -6,6 +6,7 @@
 #include "core/rules/rights.h"
 #include "core/rules/rounding.h"
 #include "documents/goods/incoming.h"
+#include "documents/goods/listed.h"
 #include "documents/lockedrows.h"
 #include "documents/rowsbykey.h"
 #include "masterdata/lookup/lists.h"
@@ -300,7 +301,7 @@ void Transfer::copyReceipt(const QString& number, Asker& asker) {
         "select M.YPBM, M.SCPH, M.SCRQ, M.YXQZ, M.HWBH, M.SL, M.DJ, M.JE, Z.DWBM, Z.DWMC "
         "from RKD_MX M join RKD_ZB Z on Z.ID = M.ID where M.ID = ? order by M.XH",
         {number}, "DBD_MX");
-    addLines(received, asker, [this](const Row& line, const RowView& from) {
+    addLines(notListed(lines, received, "YPBM", asker), asker, [this](const Row& line, const RowView& from) {
         line.copyFrom(from, {"SCPH", "SCRQ", "YXQZ", "HWBH", "DWBM", "DWMC"});
         if (!line.isEmpty("SCPH"))
             keepBatch(line);
@@ -315,7 +316,7 @@ void Transfer::copyQuantities(const QString& table, const QString& number, Asker
     wanted.open(*FormDM->MainConnection, table, "ID = ? and SL > 0", {number}, "XH");
     const auto take = [this](const Row& target, const BatchShare& share) { takeShare(target, share); };
     const LineBatches::Choice choice{.storehouse = storehouse(), .unexpired = true};
-    addLines(wanted, asker, [&](const Row& line, const RowView& from) {
+    addLines(notListed(lines, wanted, "YPBM", asker), asker, [&](const Row& line, const RowView& from) {
         batches_.spread(line, from.number("SL"), batches_.of(line, choice), take);
     });
 }

@@ -178,7 +178,10 @@ TEST_P(Moves, FreeBoxesMakeNoOthersFree) {
     Transfer transfer, back;
     transfer.startNew();
     transfer.enter("DRBMBM", "02", asker);
-    transfer.copyReceipt("R", asker);
+    asker.yes = false;
+    for (int time = 1; time <= 2; ++time)
+        transfer.copyReceipt("R", asker);
+    ASSERT_EQ(transfer.lines.count(), 2) << "nobody wants the same goods twice";
     ASSERT_EQ(audit(transfer), "");
     back.startNew();
     back.enter("DCBMBM", "02", asker);
