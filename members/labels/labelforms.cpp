@@ -206,8 +206,13 @@ private:
     }
 
     EntryResult enter(const Row& row, const QString& field, const QString& text) {
-        if (field == "YPTM")
+        if (field == "YPTM") { // the next drug may have been scanned into it
+            const QString known = row.text("YPTM");
+            if (!known.isEmpty() && !Confirm(this, "[" + row.text("YPMC") + "]的条码将由[" + known +
+                                                       "]改为[" + text + "]，您确信吗?"))
+                return refused;
             queue_.setBarCode(row, text);
+        }
         if (field != "YPBM")
             return text;
         if (text.isEmpty())
