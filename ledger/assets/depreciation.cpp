@@ -106,10 +106,10 @@ void Depreciation::perform(Step step, const std::function<void(Transaction&)>& w
     });
 }
 
-Dataset Depreciation::depreciatedCards() const {
+Dataset Depreciation::cards(const Condition& which) const {
     Dataset cards;
-    cards.open(*FormDM->MainConnection, "FA_Info", "InDate < ? and DepMode <> ? and InState = '在册'",
-               {first_, notDepreciated}, "Code");
+    cards.open(*FormDM->MainConnection, "FA_Info", "InDate < ? and DepMode <> ? and (" + which.sql + ")",
+               QVariantList{first_, notDepreciated} + which.values, "Code");
     cards.setFilter(hasLifeLeft);
     return cards;
 }
@@ -148,20 +148,22 @@ void Depreciation::renew() const {
 }
 
 QStringList Depreciation::leftOut() const {
-    const Dataset cards = depreciatedCards(), rows = stored();
+    const Dataset rows = stored(),
+                  inUse = cards({"InState = '在册' or CutDate >= ?", {first_.addMonths(1)}});
     QStringList assets;
-    for (int i = 0; i < cards.count(); ++i)
-        if (const RowView row = rows.find({{"FaCode", cards.at(i).text("Code")}});
+    for (int i = 0; i < inUse.count(); ++i)
+        if (const RowView row = rows.find({{"FaCode", inUse.at(i).text("Code")}});
             !row || row.isEmpty("CurWork"))
-            assets << cards.at(i).text("Code") + " " + cards.at(i).text("Name");
+            assets << inUse.at(i).text("Code") + " " + inUse.at(i).text("Name");
     return assets;
 }
 
 bool Depreciation::isMissingInBooks() const {
     const Dataset rows = stored();
-    return rows.isEmpty() ? !depreciatedCards().isEmpty()
-                          : rows.sum("CurDepValue") != 0 &&
-                                !RecordExists("JZPZ_ZB", "ID", rows.at(0).text("VoucherNumber"));
+    const bool hasAmount = rows.sum("CurDepValue") != 0;
+    if (rows.isEmpty() || !rows.at(0).flag("Audit"))
+        return hasAmount || !leftOut().isEmpty();
+    return hasAmount && !RecordExists("JZPZ_ZB", "ID", rows.at(0).text("VoucherNumber"));
 }
 
 void Depreciation::removeAll() const {

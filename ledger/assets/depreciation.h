@@ -1,5 +1,6 @@
 #pragma once
 #include "core/data/database.h"
+#include "core/rules/periods.h"
 
 // The depreciation of one month: a row for each asset. All rows are audited and booked together.
 class Depreciation {
@@ -15,7 +16,7 @@ public:
     void generate() const;
     // What isn't audited yet follows the cards: it may have been generated before the last month was audited.
     void renew() const;
-    // Assets that the month doesn't depreciate: entered after its rows, or without any work.
+    // Assets that the month doesn't depreciate: entered after its rows, without any work, or retired since.
     QStringList leftOut() const;
     bool isMissingInBooks() const;
     void removeAll() const;
@@ -31,7 +32,8 @@ public:
     void saveWork(Dataset& rows) const;
 
 private:
-    Dataset depreciatedCards() const;
+    Dataset cards(const Condition& which) const;
+    Dataset depreciatedCards() const { return cards({"InState = '在册'", {}}); }
     void perform(Step step, const std::function<void(Transaction&)>& work) const;
     void post(Step step) const;
 

@@ -120,6 +120,21 @@ TEST_P(Assets, WhatAMonthLeavesOutIsNamed) {
     april.generate();
     add("C", {{"Name", "柜"}});
     EXPECT_EQ(april.leftOut().join(","), "B 车,C 柜");
+
+    const auto retire = [](const QString& code, const QDate& day) {
+        AssetCard card(AssetCard::Reduce);
+        card.open(code);
+        card.enter("CutMode", "报废");
+        card.enter("CutDate", day);
+        card.save();
+    };
+    retire("A", {2024, 4, 30});
+    retire("C", {2024, 5, 1});
+    april.renew();
+    EXPECT_EQ(april.leftOut().join(","), "B 车,C 柜") << "it was in use in April";
+    EXPECT_TRUE(april.isMissingInBooks());
+    april.audit();
+    EXPECT_FALSE(april.isMissingInBooks()) << "the car hasn't moved";
 }
 
 TEST_P(Assets, NothingIsDepreciatedBeyondItsLife) {
