@@ -143,7 +143,7 @@ void TFormGZ_Main::makeGrid() {
     grid_->setObjectName("DBGridEh1");
     grid_->entryRule = [this](const Row& line, const QString& field, const QString& text) -> EntryResult {
         if (field == "BM")
-            sheet_.checkCode(line, text.trimmed());
+            sheet_.enterCode(line, text.trimmed());
         return text.trimmed();
     };
 }
@@ -167,8 +167,8 @@ void TFormGZ_Main::makeMenu() {
     paste_ = add("粘贴数据(&P)", [this] {
         if (!sheet_.lines.isEmpty() && !Confirm(this, "本月数据已存在，您确信要粘贴吗?"))
             return;
-        sheet_.paste(copied_);
-        const QStringList leavers = sheet_.leavers();
+        const QStringList kept = sheet_.paste(copied_), leavers = sheet_.leavers();
+        WarnIf(this, !kept.isEmpty(), "以下员工本月已有工资，没有粘贴：\n\n" + kept.join("、"));
         WarnIf(this, !leavers.isEmpty(), "以下员工已停用，请核对工资：\n\n" + leavers.join("、"));
     });
     add("清除本月数据(&B)", [this, mayClear] {

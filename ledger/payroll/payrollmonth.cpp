@@ -136,9 +136,11 @@ Row PayrollMonth::appendLine() {
     return line;
 }
 
-void PayrollMonth::checkCode(const RowView& line, const QString& code) const {
+void PayrollMonth::enterCode(const Row& line, const QString& code) {
     if (const RowView other = lines.find({{"BM", code}}); !code.isEmpty() && other && other != line)
         throw Failure("该编码已存在!");
+    if (const QString name = LookupName("BM_YG", code); !name.isEmpty())
+        line.set("MC", name);
 }
 
 void PayrollMonth::extractEmployees() {
@@ -150,11 +152,22 @@ void PayrollMonth::extractEmployees() {
             appendLine().copyFrom(staff.at(i));
 }
 
-void PayrollMonth::paste(const QDate& fromMonth) {
+bool PayrollMonth::hasAmounts(const RowView& line) const {
+    return std::ranges::any_of(amountFields(), [&](const QString& field) { return line.number(field) != 0; });
+}
+
+QStringList PayrollMonth::paste(const QDate& fromMonth) {
     const Dataset others = rowsOf("GZ_MX", fromMonth, "BM");
-    for (int i = 0; i < others.count(); ++i)
-        if (!lines.find({{"BM", others.at(i).text("BM")}}))
-            appendLine().copyFrom(others.at(i), amountFields() + QStringList{"BM", "MC", "FYLX"});
+    QStringList kept;
+    for (int i = 0; i < others.count(); ++i) {
+        const Row line = lines.find({{"BM", others.at(i).text("BM")}});
+        if (line && hasAmounts(line))
+            kept << line.text("MC");
+        else
+            (line ? line : appendLine())
+                .copyFrom(others.at(i), amountFields() + QStringList{"BM", "MC", "FYLX"});
+    }
+    return kept;
 }
 
 void PayrollMonth::clearAmounts() {

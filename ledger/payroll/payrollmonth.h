@@ -19,9 +19,10 @@ public:
 
     // --- these wait for save()
     Row appendLine();
-    void checkCode(const RowView& line, const QString& code) const;
+    void enterCode(const Row& line, const QString& code);
     void extractEmployees();
-    void paste(const QDate& fromMonth);
+    // What somebody has already stays; answers whose wages do.
+    QStringList paste(const QDate& fromMonth);
     void clearAmounts();
     void compute(bool withTax);
 
@@ -38,6 +39,7 @@ public:
 private:
     Dataset storedHeader() const;
     double sumOf(const RowView& line, bool deductions) const;
+    bool hasAmounts(const RowView& line) const;
     void step(State from, const std::function<void(Transaction&, const Row& header)>& work);
     void removeVoucher(State from, const QString& flag);
 

@@ -20,8 +20,8 @@ struct Staff : RunOnBothDatabases {
         run->execute("insert into BM_YG (BM, MC, BMBM) values ('1', '甲', '01')");
         sheet.open(february);
         const Row line = sheet.appendLine();
+        sheet.enterCode(line, "1"); // which brings his name
         line.set("BM", "1");
-        line.set("MC", "甲");
         line.set("F2", 8000);
         line.set("K1", 500);
     }
@@ -45,7 +45,12 @@ TEST_P(Staff, WagesAreAuditedAccruedPaidAndTakenBack) {
     late.lines.at(0).set("F2", 1);
     EXPECT_EQ(refusalOf([&] { late.save(); }), "本月工资数据已审核，不能修改！");
     PayrollMonth next(FormDM->BusinessDate.addMonths(1));
-    next.paste(february);
+    next.extractEmployees();
+    EXPECT_EQ(next.paste(february), QStringList()) << "the staff alone is no wages";
+    next.lines.at(0).set("F2", 9000);
+    EXPECT_EQ(next.paste(february), QStringList("甲"));
+    EXPECT_EQ(next.lines.at(0).number("F2"), 9000);
+    next.lines.at(0).set("F2", 8000);
     next.audit();
     EXPECT_TRUE(refusalOf([&] { next.accrue(); }).endsWith("还没有开始！"));
     next.unaudit();
