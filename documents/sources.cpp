@@ -111,6 +111,8 @@ void markSources(const Row& header, const QString& kind, const Dataset& sources)
 }
 
 void takeSources(Dataset& sources, const QString& kind, const DocumentCopy& copy) {
+    if (copy.header.has("ID_RKD") && !copy.header.isEmpty("ID_RKD"))
+        return; // the receipt that generated it has copied them
     const QString number = copy.header.text("ID");
     for (const Row& line : copy.lines)
         if (line.has("LYID") && !line.isEmpty("LYID"))

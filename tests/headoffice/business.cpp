@@ -141,13 +141,18 @@ TEST_P(StoresBusiness, NewPartnersFollowTheirDocumentsAndWhoIsUnknownOrSomebodyE
     EXPECT_EQ(there("select KCSL from KC_KCDTB"), "-3");
 }
 
+// They repeat the number of the wholesaler's bill, but only the receipt was made from it.
 TEST_P(StoresBusiness, WhatAReceiptHasGeneratedIsReceivedThereToo) {
+    const QString line = "'XH':1,'YPBM':'A1','SL':5,'SCPH':'B','CB':'A','LYLX':'SK_CKD','LYID':'W1','ID':'";
     add("RKD_ZB", "'ID':'R1','DWBM':'10002'");
-    for (const QString note : {"SHD", "YSD"})
+    add("RKD_MX", line + "R1','CKBM':'0101'");
+    for (const QString note : {"SHD", "YSD"}) {
         add(note + "_ZB", "'ID':'" + note + "','ID_RKD':'R1'");
+        add(note + "_MX", line + note + "'");
+    }
     EXPECT_EQ(office->upload({{{"SHD_ZB", "采购收货单"}, {"RKD_ZB", "采购入库单"}}, today}), "");
     EXPECT_EQ(office->upload(request()), "");
-    EXPECT_EQ(there("select DJID, LYID, SH from GG_DJLY order by LYID"), "R1 SHD T\nR1 YSD T");
+    EXPECT_EQ(there("select DJID, LYID, SH from GG_DJLY order by LYID"), "R1 SHD T\nR1 W1 T\nR1 YSD T");
 }
 
 // The sale and the order wait for another of their drugs.
