@@ -105,6 +105,7 @@ void keepBought(const Row& theirs, const RowView& own) {
 struct Reference {
     QString kind, number, partner;
     QString by;
+    QDate day; // of that one
     bool operator==(const Reference&) const = default;
 };
 
@@ -308,7 +309,8 @@ Condition Sending::dueDocuments(const QString& table, const BusinessRequest& req
         reasons << periodCondition(kind->newsDay, *request.period);
     if (table == "CFD_ZB") { // a generated one leaves the head office with its sale, and comes back with it
         const Condition sale = notMarked("XSD_ZB", fileDay_);
-        reasons << Condition{"ID in (select ID_CFD from XSD_ZB where SH = 'T' and " + sale.sql + ")",
+        reasons << Condition{"ID in (select ID_CFD from XSD_ZB where ID_CFD <> '' and SH = 'T' and " +
+                                 sale.sql + ")",
                              sale.values};
     }
     if (to_.isFile && request.withPartners && Catalogue::instance().column(table, "DWBM")) {
@@ -386,6 +388,7 @@ void Sending::book(Reception& reception, const ExchangeTable& table, const QList
         if ((header.number("DXJF") > 0 || header.number("CZJE") > 0) && table.name != "XTD_ZB")
             outcome.spenders << header.value("DWBM");
         const QString partner = header.text("DWBM"), by = table.title + "[" + header.text("ID") + "]";
+        const QDate day = header.date("RQ");
         Dataset sources = Dataset::ofTable("GG_DJLY");
         takeSources(sources, table.name.chopped(3), copy);
         for (int i = 0; i < sources.count(); ++i)
@@ -394,10 +397,10 @@ void Sending::book(Reception& reception, const ExchangeTable& table, const QList
         for (const Row& line : itsLines) {
             if (line.has("DJID"))
                 outcome.references << Reference{line.has("DJLX") ? line.text("DJLX") : "FSD",
-                                                line.text("DJID"), partner, by};
+                                                line.text("DJID"), partner, by, day};
             if ((table.name != "XTD_ZB" && table.name != "THD_ZB") || line.isEmpty("LYID"))
                 continue;
-            const Reference original{line.text("LYLX"), line.text("LYID"), partner, by};
+            const Reference original{line.text("LYLX"), line.text("LYID"), partner, by, day};
             if (!outcome.returned.contains(original))
                 outcome.returned << original;
         }
@@ -408,7 +411,7 @@ void Sending::book(Reception& reception, const ExchangeTable& table, const QList
 void Sending::meetKnown(Reception& reception, const ExchangeTable& table, QList<Row>& headers,
                         Outcome& outcome) {
     Dataset present =
-        to_.rowsOf(table.name, valuesOf(headers, "ID"), {"ID", "SH", "DWBM", "YS", "XJS", "EJS"});
+        to_.rowsOf(table.name, valuesOf(headers, "ID"), {"ID", "SH", "DWBM", "YS", "ZJE", "XJS", "EJS"});
     if (present.isEmpty())
         return;
     const auto known = groupedBy(present, "ID");
@@ -420,9 +423,11 @@ void Sending::meetKnown(Reception& reception, const ExchangeTable& table, QList<
         const RowView there = known.value(key).first();
         // A transfer may be the head office's own to accept: then the store never has.
         const bool isTakenBack = there.flag("YS") && !copy.flag("YS") && !copy.isEmpty("YSRQ");
-        // Such a one can be corrected although it is settled, but not be deleted.
-        const bool staysThere =
-            (table.name == "SRD_ZB" || table.name == "ZCD_ZB") && there.number("EJS") != there.number("XJS");
+        // Once it is settled, such a one keeps its partner and total and can't be deleted, only corrected.
+        const bool staysThere = (table.name == "SRD_ZB" || table.name == "ZCD_ZB") &&
+                                there.number("EJS") != there.number("XJS") &&
+                                there.text("DWBM") == copy.text("DWBM") &&
+                                there.number("ZJE") == copy.number("ZJE");
         if (staysThere && (others.contains(key) || !there.flag("SH"))) {
             outcome.failures << name + "没有接收：它在总店已有结算，不能删除！请在总店取消审核，改成与门店的"
                                        "相同，再审核通过";
@@ -674,7 +679,8 @@ void Sending::checkReferences() try {
         const auto there = excess(to_, reference);
         if (!there && reference.kind.startsWith("QCWLD")) // entered there, but under a number of its own
             fail(document + "不存在！请在总店取消审核并删除" + reference.by +
-                 "，以同样的单号录入期初往来余额，再重新发送");
+                 "，以同样的单号录入期初往来余额，再发送一次" + reference.day.toString(Qt::ISODate) +
+                 "的单据");
         else if (!there)
             watch_.log(document + "不存在");
         else if (*there > excess(from_, reference).value_or(0))
@@ -686,7 +692,7 @@ void Sending::checkReferences() try {
 
 // The head office may have taken the same goods back, and paid for them.
 void Sending::nameReturnedTwice() try {
-    for (const auto& [kind, number, partner, by] : std::as_const(returned_)) {
+    for (const auto& [kind, number, partner, by, day] : std::as_const(returned_)) {
         Dataset lines = to_.rowsOf(kind + "_MX", {number});
         for (const Row& line : allRows(lines))
             if (const double left = leftToReturn(line); left < 0)
@@ -837,10 +843,10 @@ QList<Row> Sending::withUsed(const ExchangeTable& table, Dataset& rows, const QL
             keepPosted(*Catalogue::instance().table(table.name), same, row, text, outcome);
             if (isDrug)
                 keepBought(same, row);
+            if (isDrug && row.flag("QY_FLAG") && !same.flag("QY_FLAG") &&
+                isInStock(*Catalogue::instance().table(table.name), row))
+                outcome.failures << text + "在总店已停用，本店还有库存，却不能再销售！";
         }
-        if (isDrug && same && row.flag("QY_FLAG") && !same.flag("QY_FLAG") &&
-            isInStock(*Catalogue::instance().table(table.name), row))
-            outcome.failures << text + "在总店已停用，本店还有库存，却不能再销售！";
         if (!isDrug && ((same && same.text("MC") == row.text("MC")) ||
                         !isUsed(table.name, row, names.contains(keyText({row.text("MC")})))))
             continue;

@@ -114,8 +114,9 @@ TEST_P(BaseData, StockNeverBecomesAnotherDrugOfTheSameCode) {
         run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL) values ('01', '0101', ?, 'B', 5)",
                      {code});
     }
-    office->database->execute("insert into BM_YP (BM, MC, PZWH) values ('OTHER', '总店的名称', 'Z9'), "
-                              "('RENAMED', '总店的名称', 'ZRENAMED')");
+    office->database->execute(
+        "insert into BM_YP (BM, MC, PZWH, QY_FLAG) values "
+        "('OTHER', '总店的名称', 'Z9', 'F'), ('RENAMED', '总店的名称', 'ZRENAMED', 'T')");
     EXPECT_EQ(download(), "药品资料[OTHER 门店的名称]在总店却是[总店的名称]，因为还有库存而保留！"
                           "两边的编码、名称和单位必须一致");
     EXPECT_EQ(here("select BM, MC from BM_YP where BM <> 'A1' order by BM"),

@@ -412,6 +412,9 @@ TEST_P(StoresBusiness, ASettledExpenseIsCorrectedAtTheHeadOfficeToo) {
     office->database->execute("update ZCD_ZB set SH = 'T'");
     EXPECT_EQ(office->upload(request()), "");
     EXPECT_EQ(there("select YINFYE from BM_WLDW where BM = 'K1'"), "0");
+
+    run->execute("update ZCD_ZB set ZJE = 70"); // that of another store, whose staff have the same marks
+    EXPECT_TRUE(office->upload(request()).contains("若是别处的，请更换本店员工的[单据号码标识]"));
 }
 
 TEST_P(StoresBusiness, GoodsThatTheHeadOfficeHasTakenInTooAreNamed) {
@@ -658,7 +661,7 @@ TEST_P(StoresBusiness, APaymentFindsTheOpeningBalanceUnderTheStoresNumber) {
     add("SKD_MX", "'ID':'R1','XH':1,'DJLX':'QCWLD-YS','DJID':'Q1','XJS':500");
     EXPECT_EQ(office->upload(request()),
               "收款单[R1]所结算的单据[QCWLD-YS Q1]在总店不存在！请在总店取消审核并删除收款单[R1]，"
-              "以同样的单号录入期初往来余额，再重新发送");
+              "以同样的单号录入期初往来余额，再发送一次2026-09-08的单据");
 
     EXPECT_EQ(office->unaudit("SKD_ZB", "R1", true), "");
     office->database->execute("delete from QCWLD_MX");
