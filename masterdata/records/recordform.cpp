@@ -188,7 +188,14 @@ void RecordForm::save() {
     const QString twin = record_.twin();
     if (!twin.isEmpty() && !Confirm(this, twin + "\n您确信要再增加一条吗？"))
         return;
-    if (attempt(this, {}, [this] { record_.save(); }))
+    const auto goTo = [this](const CheckFailure& failure) {
+        if (FieldForm* boxes = boxesWith(failure.field)) {
+            pages_->setCurrentWidget(boxes->parentWidget());
+            boxes->focusBox(failure.field);
+        }
+    };
+    if (attemptChecked(
+            this, {}, [this] { record_.save(); }, goTo))
         accept();
 }
 
