@@ -211,6 +211,21 @@ void followNames(Database& database, const TableInfo& table, const RowView& reco
     }
 }
 
+// Stock follows its drug to another shelf. A batch that was put elsewhere stays there, and so does what lies
+// where the drug has a shelf of its own.
+void followShelf(Database& database, const TableInfo& table, const RowView& record) {
+    const bool isOwn = table.name == u"YP_HWBH";
+    if ((!isOwn && table.name != u"BM_YP") || !record.has("HWBH") ||
+        record.stored("HWBH").toString().isEmpty() || record.value("HWBH") == record.stored("HWBH"))
+        return;
+    const QVariant drug = record.value(isOwn ? "YPBM" : "BM");
+    const QVariantList place = {record.value("BMBM"), record.value("CKBM")};
+    database.execute(QString("update KC_KCDTB set HWBH = ? where HWBH = ? and YPBM = ? and (BMBM, CKBM) %1")
+                         .arg(isOwn ? "= (?, ?)" : "not in (select BMBM, CKBM from YP_HWBH where YPBM = ?)"),
+                     QVariantList{record.value("HWBH"), record.stored("HWBH"), drug} +
+                         (isOwn ? place : QVariantList{drug}));
+}
+
 // Whoever counts a place of a tree takes all codes that begin with its own.
 void checkPlace(Database& database, const TableInfo& table, const RowView& record) {
     const Column* above = table.column("FL");
@@ -373,6 +388,7 @@ void keepReferences(Transaction& transaction, const TableInfo& table, const QLis
         for (const Column* column : std::as_const(codes))
             if (row.has(column->name) && (row.isNew() || row.value(column->name) != row.stored(column->name)))
                 named.add(*column, row.value(column->name));
+        followShelf(database, table, row);
         if (!isNamed)
             continue;
         const bool isCoded = row.isNew() || row.value(code) != row.stored(code);

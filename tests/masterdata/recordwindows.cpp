@@ -8,6 +8,7 @@
 #include "masterdata/records/recordlist.h"
 #include "tests/core/program.h"
 #include "tests/support/refusal.h"
+#include "tests/support/rows.h"
 
 #include <QComboBox>
 #include <QLineEdit>
@@ -376,6 +377,30 @@ TEST_P(Records, OnlyWhoMayGiveRightsSetsPasswordsOfOthersAndCopiesRights) {
     EXPECT_EQ(rightsOfACopy("乙"), "'SetupQX''RKD6''01''SEE_CB'");
     run->execute("update BM_YG set QX_CD = ? where BM = '0200'", {"'ZL_YG'"}); // while he works
     EXPECT_TRUE(setPassword("0001", "more").contains("[权限设置]"));
+}
+
+TEST_P(Records, StockFollowsItsDrugToAnotherShelf) {
+    run->execute("insert into BM_BM (BM, MC, FL) values ('02', '二店', '*')");
+    run->execute("insert into BM_YP (BM, MC, JLDW, LB, HWBH) values ('A1', '甘草', '袋', '01', 'A01'), "
+                 "('A2', '黄芪', '袋', '01', 'A01')");
+    run->execute("insert into YP_HWBH (BMBM, CKBM, YPBM, HWBH) values ('02', '0201', 'A1', 'A01')");
+    run->execute(
+        "insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, HWBH) values ('01', '0101', 'A1', '1', 'A01'), "
+        "('01', '0101', 'A1', '2', 'X9'), ('02', '0201', 'A1', '1', 'A01'), "
+        "('02', '0202', 'A1', '1', 'A01'), ('01', '0101', 'A2', '1', 'A01')");
+    const auto shelves = [] {
+        return column(FormDM->MainConnection->select("select HWBH from KC_KCDTB order by YPBM, CKBM, SCPH"),
+                      "HWBH");
+    };
+    DrugRecord drug;
+    drug.open("A1");
+    drug.head().set("HWBH", "C07");
+    drug.save();
+    EXPECT_EQ(shelves(), "C07 X9 A01 C07 A01")
+        << "not where somebody has put it, nor in a shop with its own shelf";
+    drug.side("YP_HWBH").at(0).set("HWBH", "E03");
+    drug.save();
+    EXPECT_EQ(shelves(), "C07 X9 E03 C07 A01");
 }
 
 TEST_P(Records, ADepartmentsOwnPricesAreItsOwn) {
