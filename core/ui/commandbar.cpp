@@ -13,7 +13,7 @@
 #include <QToolButton>
 
 // It may have been taken away since openWindow asked for it.
-static bool hasLostRight(QWidget* window) {
+bool hasLostRight(QWidget* window) {
     const QString right = window->property("menuRight").toString();
     if (right.isEmpty())
         return false;

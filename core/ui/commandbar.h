@@ -21,5 +21,8 @@ private:
     QWidget* window_;
 };
 
+// Whether the user of an open window has lost the right to it: then he is told so.
+bool hasLostRight(QWidget* window);
+
 // Closes a window with the frame or tab that it lives in, unless it refuses.
 void closeWindow(QWidget* window);

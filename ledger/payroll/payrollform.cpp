@@ -192,7 +192,11 @@ void TFormGZ_Main::makeMenu() {
 
 void TFormGZ_Main::addStep(QBoxLayout* group, const QString& name, const QString& text,
                            const QList<PayrollMonth::State>& states, const Action& action) {
-    steps_ << std::pair(addButton(group, name, text, action), states);
+    QPushButton* button = addButton(group, name, text, [this, action] {
+        if (!hasLostRight(this))
+            action();
+    });
+    steps_ << std::pair(button, states);
 }
 
 QWidget* TFormGZ_Main::makeSteps() {

@@ -178,6 +178,23 @@ TEST_P(LedgerWindows, ALedgerShowsTheAccountChosenInTheTree) {
     EXPECT_EQ(form.rows().count(), 0) << "nor the rows of the one before";
 }
 
+TEST_P(LedgerWindows, WhoHasLostThePayrollAuditsNoWages) {
+    run->becomeEmployee("0099", "'GZ_Main'");
+    TFormGZ_Main form(nullptr);
+    form.setProperty("menuRight", "GZ_Main"); // as openWindow does
+    auto* audit = form.findChild<QPushButton*>("btOK");
+    QString said;
+    messageBoxHook = [&](const QString& text, QMessageBox::StandardButtons) {
+        said = text;
+        return QMessageBox::Ok;
+    };
+    audit->click();
+    EXPECT_EQ(said, "本月实发工资为零,审核不能通过！");
+    run->execute("update BM_YG set QX_CD = '-' where BM = '0099'");
+    audit->click();
+    EXPECT_TRUE(said.startsWith("对不起，您没有[工资管理]")) << qPrintable(said);
+}
+
 TEST_P(LedgerWindows, AFormatOfWagesBeginsWithTheirMonthAndSums) {
     TFormGZ_Main form(nullptr);
     QString proposed;
