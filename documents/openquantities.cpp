@@ -264,21 +264,22 @@ void Originals::keepShares(Dataset& sources, const Dataset& returned, double wri
 void Originals::read(const QStringList& numbers) {
     if (numbers_ == numbers)
         return;
-    numbers_ = numbers;
-    headers = Dataset::ofTable(kind_ + "_ZB");
-    lines = Dataset::ofTable(kind_ + "_MX");
-    copies_ = Dataset::ofTable(returns_ + "_MX");
+    Originals found(kind_); // all of it or, without the server, what was known before
+    found.headers = Dataset::ofTable(kind_ + "_ZB");
+    found.lines = Dataset::ofTable(kind_ + "_MX");
+    found.copies_ = Dataset::ofTable(returns_ + "_MX");
     for (const QString& number : numbers) {
         Database& database = *FormDM->MainConnection;
         Dataset own;
-        own.open(database, lines.table(), "ID = ?", {number}, "XH");
-        lines.addStored(own);
-        copies_.addStored(auditedCopies(kind_, number, returns_));
-        headers.addStored(keyedRows(database, headers.table(), {{number}}));
+        own.open(database, found.lines.table(), "ID = ?", {number}, "XH");
+        found.lines.addStored(own);
+        found.copies_.addStored(auditedCopies(kind_, number, returns_));
+        found.headers.addStored(keyedRows(database, found.headers.table(), {{number}}));
     }
-    writeDowns_.clear();
-    for (int i = 0; i < headers.count(); ++i)
-        writeDowns_ << leftOfWriteDown(headers.at(i));
+    for (int i = 0; i < found.headers.count(); ++i)
+        found.writeDowns_ << leftOfWriteDown(found.headers.at(i));
+    found.numbers_ = numbers;
+    *this = found;
 }
 
 RowView Originals::lineOf(const RowView& returned) const {

@@ -75,7 +75,7 @@ private:
                         const QString& all) const;
     double leftOfWriteDown(const RowView& header) const;
 
-    const QString kind_, returns_;
+    QString kind_, returns_;
     Dataset copies_;           // that came back
     QList<double> writeDowns_; // that no return has taken yet, of each header
     std::optional<QStringList> numbers_;
