@@ -7,7 +7,9 @@
 #include "masterdata/lookup/places.h"
 
 DepartmentDocument::DepartmentDocument(Kind kind, const QString& departmentField)
-    : Document(std::move(kind)), departmentField_(departmentField) {}
+    : Document(std::move(kind)), departmentField_(departmentField) {
+    remember(owner_, followed_, chosen_);
+}
 
 // The user works for his own department and for those that he has the right to.
 static bool holdsDepartment(const QString& code) {

@@ -131,8 +131,14 @@ void DepartmentForm::refresh() {
     DocumentForm::refresh();
     if (assign_)
         assign_->setEnabled(payment()->method() && payment()->method().integer("LX") == 9);
-    loadLists();
-    showBalances();
+    try {
+        loadLists();
+        showBalances();
+    } catch (const DatabaseFailure&) { // what was done before is done; the next refresh reads them
+        listsOf_.clear();
+        balancesOf_.clear();
+        balances_->clear();
+    }
 }
 
 // Somebody may have changed them since the last document.

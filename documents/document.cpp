@@ -146,6 +146,30 @@ QList<Dataset*> Document::datasets() {
     return all;
 }
 
+std::function<void()> Document::undoing() {
+    QList<std::function<void()>> steps;
+    for (const auto& now : std::as_const(memory_))
+        steps << now();
+    for (Dataset* rows : datasets())
+        steps << [rows, now = *rows] { *rows = now; };
+    return [steps] {
+        for (const auto& step : steps)
+            step();
+    };
+}
+
+void Document::wholly(const std::function<void()>& step) {
+    const auto takeBack = undoing();
+    const int before = exchanges_;
+    try {
+        step();
+    } catch (const DatabaseFailure&) {
+        if (exchanges_ == before)
+            takeBack();
+        throw;
+    }
+}
+
 QString Document::rightRefusal(const QString& action) const {
     const QString refusal = kind.needsRights ? documentRefusal(kind.code, action) : QString();
     const QString further = documentKind(kind.code).further;
@@ -187,6 +211,7 @@ void Document::open(const QString& number) {
 }
 
 void Document::load(const Dataset& stored) {
+    ++exchanges_;
     const QString number = stored.at(0).text("ID");
     for (const Part& part : std::as_const(parts_))
         part.rows->open(*FormDM->MainConnection, part.rows->table(), part.where(), part.values(number),
@@ -542,6 +567,7 @@ void Document::store() {
 }
 
 void Document::change(const std::function<void(Transaction&, const Dataset&)>& work) {
+    ++exchanges_;
     const bool isFirst = isNew();
     for (int tries = 1;; ++tries) {
         try {
@@ -640,7 +666,7 @@ void Document::checkBeforeAudit() {
 bool Document::post(Posting posting, Asker& asker) {
     const bool audit = posting == Posting::Audit;
     if (learnOutcome() && isAudited() == audit) {
-        posted(posting);
+        tellPosted(posting);
         return true;
     }
     requireRight(audit ? "OK" : "Not OK");
@@ -717,10 +743,20 @@ void Document::write(Posting posting) {
         if (!learnOutcome() || isAudited() != audit)
             throw DatabaseFailure(failure.kind, "与数据库的连接已断开！");
     }
-    posted(posting);
+    tellPosted(posting);
     if (!audit) { // what it offers to the next audit was entered by nobody
         checkedHeader_ = header;
         checkedLines_ = lines;
+    }
+}
+
+// It is stored: what is only read afterwards makes no failure of it.
+void Document::tellPosted(Posting posting) {
+    const auto takeBack = undoing();
+    try {
+        posted(posting);
+    } catch (const DatabaseFailure&) {
+        takeBack();
     }
 }
 

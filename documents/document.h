@@ -66,6 +66,12 @@ public:
     // The same as it stands now, and with it the options and the date that hold from here on.
     void requireRight(const QString& action) const;
 
+    // Runs a step of the user. When the server is lost on the way, everything is as it was before, not half
+    // done; what was stored or read anew meanwhile stays.
+    void wholly(const std::function<void()>& step);
+    // Answers what makes the document again as it is now, without the server.
+    std::function<void()> undoing();
+
     // --- which document
 
     // Opens the document of this number, or begins a new one. Refused without the right to see it or to add
@@ -153,6 +159,14 @@ public:
     void followFields(std::function<void(const QString& field)> changed);
 
 protected:
+    // For what a kind keeps in memory besides its rows: it goes back with them.
+    template <class... State> void remember(State&... state) {
+        memory_ << [&state...] {
+            return std::function<void()>(
+                [&state..., now = std::tuple<State...>(state...)] { std::tie(state...) = now; });
+        };
+    }
+
     using Entry = std::optional<QVariant>; // the value to store; none: the old one stays
 
     // The one place where what a kind keeps in memory is set anew, for every stored and every new document.
@@ -204,6 +218,7 @@ private:
     };
 
     void begin(const QString& number);
+    void tellPosted(Posting posting);
     void load(const Dataset& stored);
     QList<Dataset*> datasets();
     Dataset storedLines(Database& database) const;
@@ -217,6 +232,8 @@ private:
 
     QList<Part> parts_;
     QList<std::function<void(const QString&)>> followers_;
+    QList<std::function<std::function<void()>()>> memory_; // each answers what brings it back
+    int exchanges_ = 0;                                    // with the server: what is stored or read anew
     Dataset blank_;                        // the header of a new document before the user entered anything
     Dataset checkedHeader_, checkedLines_; // what a refused audit made of a document that was saved
     bool inDoubt_ = false;                 // whether the last transaction was committed

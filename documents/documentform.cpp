@@ -344,13 +344,17 @@ void DocumentForm::edit(const std::function<void()>& action) {
 }
 
 bool DocumentForm::perform(const QString& failurePrefix, const std::function<void()>& action) {
+    return run(failurePrefix, [&] { document_->wholly(action); });
+}
+
+bool DocumentForm::run(const QString& failurePrefix, const std::function<void()>& action) {
     return attemptChecked(this, failurePrefix, action,
                           [this](const CheckFailure& failure) { focusOn(failure); });
 }
 
 bool DocumentForm::performSave(const QString& failurePrefix, const std::function<void()>& action) {
     const QString wanted = document_->number();
-    const bool done = perform(failurePrefix, [&] {
+    const bool done = run(failurePrefix, [&] {
         // Before a refusal is shown: the document may have been stored under another number.
         const QScopeGuard show([this] { number_->setText(document_->number()); });
         action();
@@ -500,10 +504,12 @@ bool DocumentForm::isNumberMeant(const QString& text) {
 }
 
 void DocumentForm::startNew() {
-    perform({}, [&] {
+    const bool began = perform({}, [&] {
         document_->startNew();
         header_->renewLists();
     });
+    if (!began)
+        document_->close();
     number_->setText(document_->number());
     refresh();
     if (document_->isOpen())

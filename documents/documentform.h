@@ -145,6 +145,7 @@ private:
     void followGrid();
     void numberEdited();
     void leaveNumberBox();
+    bool run(const QString& failurePrefix, const std::function<void()>& action);
     bool isNumberMeant(const QString& text);
     void browse(bool back);
     bool lacksRight(const QString& action);

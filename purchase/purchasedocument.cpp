@@ -11,7 +11,9 @@
 #include "masterdata/lookup/prices.h"
 
 PurchaseDocument::PurchaseDocument(Kind kind, Goods goods, Terms terms)
-    : GoodsDocument(std::move(kind), std::move(goods)), terms(std::move(terms)) {}
+    : GoodsDocument(std::move(kind), std::move(goods)), terms(std::move(terms)) {
+    remember(supplierScope_);
+}
 
 double PurchaseDocument::expectedPrice(const RowView& drug) {
     return RoundDecimals(FormDM->PriceDecimals,

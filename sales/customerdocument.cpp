@@ -6,7 +6,9 @@
 #include "masterdata/lookup/gates.h"
 
 CustomerDocument::CustomerDocument(Kind kind, Goods goods)
-    : GoodsDocument(std::move(kind), std::move(goods)) {}
+    : GoodsDocument(std::move(kind), std::move(goods)) {
+    remember(customer_, priceColumn_, discount_, usualPrices_);
+}
 
 bool CustomerDocument::isMember() const {
     return customer() && customer().integer("DWLX") == 3;
@@ -189,6 +191,8 @@ void CustomerDocument::copyEachLine(const QString& code, const QString& number, 
                 throw Failure("[药品资料]中没有该药品！");
             if (const Row line = addLineOf(drug, asker))
                 fill(line, original);
+        } catch (const DatabaseFailure&) {
+            throw;
         } catch (const Failure& failure) {
             refusals << original.text("YPMC") + "：" + failure.text();
         }

@@ -30,6 +30,10 @@ static bool maySellTo(const RowView& customer) {
     return type == 4 || (CheckCustomerGsp(code, type).isEmpty() && overdueRecords(code).isEmpty());
 }
 
+Sale::Sale() : SalesDocument("XSD", "FH") {
+    remember(schemes_, stored_, declined_, tiersOff_, isPaidAnew_, soldMultiple_, markup_, discountDay_);
+}
+
 void Sale::fillNewHeader(const Row& header) {
     SalesDocument::fillNewHeader(header);
     Dataset found = FindPartners(FormDM->DefaultCustomerCode, {.exact = true});
@@ -335,15 +339,6 @@ void Sale::dropChanges() {
     const QString card = memberCard;
     reload();
     memberCard = card;
-}
-
-std::function<void()> Sale::undoing() {
-    const std::tuple now(header, lines, codes, settlement, sources, insurance, stored_, declined_, tiersOff_,
-                         isPaidAnew_, markup_);
-    return [this, now] {
-        std::tie(header, lines, codes, settlement, sources, insurance, stored_, declined_, tiersOff_,
-                 isPaidAnew_, markup_) = now;
-    };
 }
 
 // Who gave nothing gets no change: what is due to him stays open until it is paid out.

@@ -8,7 +8,7 @@ struct Buyer;
 // sold first; promotions add and price lines of their own.
 class Sale : public SalesDocument {
 public:
-    Sale() : SalesDocument("XSD", "FH") {}
+    Sale();
 
     void fieldChanged(const QString& field) override;
     void cellChanged(const Row& line, const QString& field) override;
@@ -37,8 +37,6 @@ public:
     bool receivePayment(const std::function<bool()>& pay);
     double paidElsewhere() const; // by phone or by the medical insurance
     void dropChanges();           // since it was saved; the card that was read stays
-    // Answers what makes the sale again as it is now, without the server.
-    std::function<void()> undoing();
 
 protected:
     void fillNewHeader(const Row& header) override;

@@ -47,6 +47,7 @@ SalesDocument::SalesDocument(const QString& code, const QString& findings)
           {.quantity = "XS", .codes = code, .findings = findings, .fromStock = code == "XSD"}),
       PaymentLines(*this, {}), insurance(Dataset::ofTable("YB_JSXX")) {
     addPart(insurance, {}, code);
+    remember(memberCard, lastDepartment_, options.type);
 }
 
 double SalesDocument::doses() const {

@@ -6,7 +6,7 @@
 // is owed it.
 class SalesReturn : public SalesDocument {
 public:
-    SalesReturn() : SalesDocument("XTD", "YS") {}
+    SalesReturn() : SalesDocument("XTD", "YS") { remember(sales_, writeDownTyped_); }
 
     void fieldChanged(const QString& field) override;
     void cellChanged(const Row& line, const QString& field) override;

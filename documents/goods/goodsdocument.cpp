@@ -41,6 +41,7 @@ QList<Document::Total> tradeTotals() {
 
 GoodsDocument::GoodsDocument(Kind kind, Goods goods)
     : DepartmentDocument(std::move(kind), goods.department), goods(goods), batches_(*this) {
+    remember(places_, batches_);
     if (goods.codes.isEmpty())
         return;
     codes = Dataset::ofTable("JG_JGDTB");
@@ -186,13 +187,7 @@ bool GoodsDocument::enterDrug(const QString& text, DrugEntry entry, Asker& asker
     const Dataset found = findDrug(text, searchBy(entry), asker);
     if (found.isEmpty())
         return false;
-    const Dataset before = lines;
-    try {
-        takeDrug(found.at(0), entry, asker);
-    } catch (const DatabaseFailure&) {
-        lines = before; // half a line has no price
-        throw;
-    }
+    takeDrug(found.at(0), entry, asker);
     return true;
 }
 

@@ -24,6 +24,11 @@ public:
     };
 
     explicit LineBatches(GoodsDocument& document);
+    LineBatches(const LineBatches&) = default;
+    LineBatches& operator=(const LineBatches& before) { // of the same document
+        shares_ = before.shares_;
+        return *this;
+    }
     void forget() { shares_.clear(); } // for another document, or for lines that are made anew
 
     // What the other lines leave of the stock of a line's drug, or of the batch that the line keeps. When

@@ -16,7 +16,9 @@ PurchaseReturn::PurchaseReturn()
                         .openWhenAudited = invoicedLater},
                        {.codes = "THD", .findings = "FH", .takesUnfit = true, .fromStock = true},
                        {.handler = "退货人", .sources = {{"RKD", "SL"}}, .buys = false}),
-      PaymentLines(*this, {0, 1, 9}) {}
+      PaymentLines(*this, {0, 1, 9}) {
+    remember(receipts_, writeDownTyped_);
+}
 
 void PurchaseReturn::fillNewHeader(const Row& header) {
     takeUsualInvoiceKind();

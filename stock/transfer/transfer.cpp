@@ -27,7 +27,9 @@ Transfer::Transfer()
                                      {"ZCE", "DBCE", "总差额"}},
                           .hasVoucher = true},
                          {.department = "DCBMBM", .codes = "DCD", .findings = "FH", .fromStock = true}),
-      level_(FormDM->DefaultIni.text("DBD", "SYJG", atCost)) {}
+      level_(FormDM->DefaultIni.text("DBD", "SYJG", atCost)) {
+    remember(staysInDepartment_, returnCosts_, level_, booksTarget_, target_, shelves_);
+}
 
 static QVariantList drugsIn(const Dataset& rows) {
     QVariantList drugs;

@@ -4,15 +4,19 @@
 #include "core/ui/datagrid.h"
 #include "core/ui/dialogs.h"
 #include "counter/checkout.h"
+#include "counter/counterreturnform.h"
 #include "counter/countersaleform.h"
 #include "counter/shift.h"
 #include "masterdata/records/masterrecords.h"
 #include "members/list/members.h"
+#include "settlement/paymentdocument.h"
 #include "standins/net/server.h"
 #include "tests/faults/unreliableline.h"
 #include "tests/support/documents/windowtest.h"
+#include "tests/support/pickers.h"
 #include "tests/support/refusal.h"
 
+#include <QDialogButtonBox>
 #include <QElapsedTimer>
 #include <QLineEdit>
 #include <QPushButton>
@@ -37,8 +41,7 @@ struct LostServer : DocumentWindowTest {
             QTest::keyClicks(dialog.findChild<DataGrid*>(), "100");
             dialog.findChild<QPushButton*>("btOK")->click();
         };
-        show(form = new TFormXS_XSD_POS(nullptr));
-        form->begin({});
+        open(new TFormXS_XSD_POS(nullptr));
     }
     void TearDown() override {
         dialogHook = nullptr;
@@ -56,9 +59,46 @@ struct LostServer : DocumentWindowTest {
         return form->document().lines.count() ? form->document().lines.at(0).text("YPBM") : QString();
     }
     int stored(const QString& sql) { return run->set.connect()->value(sql).toInt(); }
+    void open(CounterForm* window) {
+        window->setAttribute(Qt::WA_DeleteOnClose, false);
+        show(form = window);
+        form->begin({});
+    }
+    // Once as usual, then with the line breaking at each statement of the step in turn, until the user has
+    // read about it.
+    void atEachStatement(const std::function<void()>& begin, const std::function<void()>& step,
+                         const std::function<void(bool isBroken)>& check) {
+        static int left;
+        static UnreliableLine* breaking;
+        breaking = &line;
+        const QScopeGuard reset([before = databasePulse] { databasePulse = before; });
+        int statements = 0;
+        for (int broken = 0; broken <= statements; ++broken) {
+            SCOPED_TRACE(QString("broken at statement %1").arg(broken).toStdString());
+            begin();
+            messageBoxHook = [this, told = messageBoxHook](const QString& text, auto buttons) {
+                line.mend();
+                return told(text, buttons);
+            };
+            left = broken ? broken : INT_MAX;
+            databasePulse = [] {
+                if (--left == 0)
+                    breaking->breakNow();
+            };
+            step();
+            databasePulse = nullptr;
+            line.mend();
+            if (!broken)
+                statements = INT_MAX - left;
+            while (!lastSaid().isEmpty())
+                ;
+            check(broken);
+        }
+        EXPECT_GT(statements, 0);
+    }
 
     UnreliableLine line;
-    TFormXS_XSD_POS* form = nullptr;
+    CounterForm* form = nullptr;
 };
 INSTANTIATE_TEST_SUITE_P(, LostServer, testing::Values(Database::Engine::Postgres),
                          [](const auto&) { return "Postgres"; });
@@ -89,32 +129,127 @@ TEST_P(LostServer, BetweenTwoSalesTheNextOneBeginsOnceItIsBack) {
     }
 }
 
-TEST_P(LostServer, WithinAScanNoHalfOfALineIsLeft) {
-    static int statements;
-    static UnreliableLine* breaking;
-    breaking = &line;
-    const QScopeGuard reset([before = databasePulse] { databasePulse = before; });
-    const auto unpriced = [&] {
-        const Dataset& lines = form->document().lines;
-        int found = 0;
-        for (int i = 0; i < lines.count(); ++i)
-            found += !lines.at(i).isEmpty("YPBM") && lines.at(i).number("HJ") <= 0;
-        return found;
-    };
-    for (int first = 1; first < 12; ++first) {
-        statements = first;
-        databasePulse = [] {
-            if (--statements == 0)
-                breaking->breakNow();
-        };
+// But for its number and time.
+QString contentOf(const Document& document) {
+    QString content;
+    for (const Dataset* rows : {&document.header, &document.lines})
+        for (int i = 0; i < rows->count(); ++i)
+            for (const Column& column : rows->columns())
+                if (column.name != "ID" && column.name != "RQ")
+                    content += column.name + "=" + rows->at(i).text(column.name) + " ";
+    return content;
+}
+
+TEST_P(LostServer, AStepIsDoneWhollyOrNotAtAll) {
+    run->execute("insert into BM_WLDW (BM, MC, DWLX, SYZK) values ('30001', '张三', 3, 90)");
+    run->execute("insert into BM_BM (BM, MC, FL, QY_FLAG) values ('02', '二店', '*', 'T')");
+    const auto begin = [this] {
+        open(new TFormXS_XSD_POS(nullptr));
         enter("6903");
-        databasePulse = nullptr;
-        EXPECT_EQ(unpriced(), 0) << "broken at statement " << first;
-        line.mend();
+        enter("6904");
+    };
+    const auto entering = [this](const QString& field, const QString& text) {
+        return [=, this] {
+            attempt(form, {},
+                    [&] { form->document().wholly([&] { form->document().enter(field, text, asker); }); });
+        };
+    };
+    for (const auto& [name, step] :
+         {std::pair<const char*, std::function<void()>>("scan", [] { enter("6903"); }),
+          {"customer", entering("DWBM", "30001")},
+          {"department", entering("BMBM", "02")}}) {
+        SCOPED_TRACE(name);
+        QString before, done;
+        atEachStatement(
+            [&] {
+                begin();
+                before = contentOf(form->document());
+            },
+            step,
+            [&](bool isBroken) {
+                if (!isBroken)
+                    done = contentOf(form->document());
+                else if (contentOf(form->document()) != done) {
+                    EXPECT_EQ(contentOf(form->document()), before);
+                    step();
+                }
+                EXPECT_EQ(contentOf(form->document()), done);
+            });
+        EXPECT_NE(done, before);
     }
-    enter("6903");
-    EXPECT_EQ(shown(), "M1");
-    EXPECT_EQ(unpriced(), 0);
+}
+
+TEST_P(LostServer, WhereverItLeavesACustomerTheNextOneIsServed) {
+    const auto begin = [this] {
+        run->execute("update KC_KCDTB set KCSL = 10, KYSL = 10");
+        open(new TFormXS_XSD_POS(nullptr));
+        enter("6903");
+    };
+    atEachStatement(
+        begin, [this] { finish(); },
+        [this](bool) {
+            QApplication::setActiveWindow(form);
+            enter("6903");
+            const QString number = form->document().number();
+            finish();
+            EXPECT_EQ(lastSaid(), "");
+            EXPECT_EQ(run->value("select SH from XSD_ZB where ID = ?", {number}), "T");
+            EXPECT_EQ(stored("select KYSL from KC_KCDTB where YPBM = 'M1'"), 8);
+        });
+}
+
+TEST_P(LostServer, AReturnWhoseSaleCameHalfwayIsCopiedAgain) {
+    const auto pay = dialogHook;
+    QString sale;
+    const auto copy = [] { press(Qt::Key_K, Qt::AltModifier); };
+    const auto begin = [&] {
+        dialogHook = pay;
+        open(new TFormXS_XSD_POS(nullptr));
+        enter("6903");
+        sale = form->document().number();
+        finish();
+        open(new TFormXS_THD_POS(nullptr));
+        dialogHook = [&](QDialog& dialog) { answerPicker(dialog, {sale}); };
+    };
+    atEachStatement(begin, copy, [&](bool) {
+        QApplication::setActiveWindow(form);
+        if (form->document().lines.sum("SL") == 0)
+            copy();
+        dialogHook = [](QDialog& dialog) {
+            QTest::keyClicks(dialog.findChild<DataGrid*>(), "2");
+            dialog.findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Ok)->click();
+        };
+        form->findChild<QPushButton*>("btOK")->click();
+        EXPECT_EQ(lastSaid(), "审核成功！");
+        EXPECT_EQ(stored("select KYSL from KC_KCDTB where YPBM = 'M1'"), 10);
+    });
+}
+
+TEST_P(LostServer, WhatIsReadAfterACommitMakesNoFailureOfIt) {
+    run->execute("insert into XSD_ZB (ID, RQ, SH, DWBM, BMBM, YJS, EJS, WJS) values "
+                 "('S1', ?, 'T', '10002', '01', 30, 0, 30)",
+                 {FormDM->BusinessDate});
+    std::optional<PaymentDocument> receipt;
+    const auto begin = [&] {
+        open(new TFormXS_XSD_POS(nullptr)); // only to be told
+        receipt.emplace(receiptKind);
+        receipt->startNew();
+        receipt->enterPartner("10002", false, asker);
+        receipt->enter("ZJE", "30", asker);
+        receipt->allocate();
+        ASSERT_EQ(audit(*receipt), "");
+    };
+    atEachStatement(
+        begin, [&] { attempt(form, {}, [&] { receipt->post(Posting::Unaudit, asker); }); },
+        [&](bool) {
+            EXPECT_EQ(receipt->settledTotal(), 30);
+            if (receipt->isAudited()) {
+                EXPECT_EQ(unaudit(*receipt), "");
+            }
+            EXPECT_EQ(stored("select WJS from XSD_ZB where ID = 'S1'"), 30);
+            EXPECT_EQ(audit(*receipt), "");
+            EXPECT_EQ(unaudit(*receipt), "");
+        });
 }
 
 TEST_P(LostServer, DuringACommitTheSaleIsFinishedOnceAfterwards) {
