@@ -112,6 +112,7 @@ void TFormXS_XSD_POS::begin(const QString& number) {
 
 void TFormXS_XSD_POS::showDocument(const QString& number) {
     forgetInsurance();
+    toGiveBack_ = 0;
     attempt(this, {}, [this] {
         const QString owed = learnMobilePayments();
         WarnIf(this, !owed.isEmpty(), owed);
@@ -140,6 +141,7 @@ bool TFormXS_XSD_POS::mayDropDocument() {
 
 void TFormXS_XSD_POS::startNext() {
     forgetInsurance();
+    toGiveBack_ = 0;
     CounterForm::startNext();
 }
 
@@ -150,8 +152,8 @@ QString TFormXS_XSD_POS::giveBack() {
     const double given = moneyIn(settlement);
     if (!settlement.isEmpty() && !settlement.find({{"SKSR", "T"}})) // what the office has entered stays
         SalePayment(sale()).abandon();
-    const double back = snapped(given - moneyIn(settlement));
-    return back > 0 ? "请把已收的" + ShortestNumber(back) + "元退还顾客！" : QString();
+    toGiveBack_ = std::max(toGiveBack_, snapped(given - moneyIn(settlement)));
+    return toGiveBack_ > 0 ? "请把已收的" + ShortestNumber(toGiveBack_) + "元退还顾客！" : QString();
 }
 
 void TFormXS_XSD_POS::hold() {

@@ -130,9 +130,18 @@ TEST_P(Counter, WhoFetchesMoreMoneyPaysAllWhenHeComesBack) {
         EXPECT_EQ(stored("XJS", number).toDouble(), 0);
         EXPECT_EQ(run->value("select count(*) from XSD_JS where ID = ?", {number}).toInt(), 0);
         const auto* notice = form->findChild<QLabel*>("Label_Notice");
-        EXPECT_TRUE(notice && notice->text().contains("请把已收的5元退还顾客"));
+        EXPECT_TRUE(notice && notice->text().contains(number) &&
+                    notice->text().contains("请把已收的5元退还顾客"));
     };
     waitsUnpaid([&] { press(Qt::Key_F10); });
+    waitsUnpaid([&] { // at the second attempt
+        run->execute("alter table XSD_JS rename to away");
+        press(Qt::Key_F10);
+        EXPECT_NE(lastSaid(), "");
+        run->execute("alter table away rename to XSD_JS");
+        QApplication::setActiveWindow(form);
+        press(Qt::Key_F10);
+    });
     waitsUnpaid([&] { EXPECT_TRUE(form->mayDropDocument()); });
 }
 
