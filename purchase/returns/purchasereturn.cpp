@@ -182,15 +182,18 @@ Document::Entry PurchaseReturn::enterCell(const Row& line, const QString& field,
     return PurchaseDocument::enterCell(line, field, text, asker);
 }
 
-// The batch that was received goes back from where it was put, or lies by now.
+// The batch that was received goes back as it lies now, else from where it was put.
 void PurchaseReturn::lineCopied(const Row& line, const Source&, const RowView& original) {
     if (!line.isEmpty("SCPH"))
         keepBatch(line);
     if (!places_.hasStorehouse() && places_.find(original.text("CKBM")))
         line.copyFrom(original, {"CKBM", "CKMC"});
-    const Dataset here = stockOf(line), anywhere = batches_.stockOf(line, line.text("SCPH"));
-    if ((here.isEmpty() || here.at(0).number("KYSL") <= 0) && !anywhere.isEmpty())
-        line.copyFrom(anywhere.at(0), {"CKBM", "CKMC"});
+    const auto lies = [](const Dataset& stock) { return !stock.isEmpty() && stock.at(0).number("KYSL") > 0; };
+    Dataset stock = stockOf(line);
+    if (!lies(stock))
+        stock = batches_.stockOf(line, line.text("SCPH"));
+    if (lies(stock))
+        setBatch(line, stock.at(0));
 }
 
 // --- checks and posting

@@ -447,18 +447,27 @@ TEST_P(Receipt, ACopiedReturnKeepsItsBatch) {
     EXPECT_NE(audit(back), "") << "what is borrowed goes back as a loan";
 }
 
-TEST_P(Receipt, ACopiedReturnLeavesFromWhereItsGoodsLieNow) {
+TEST_P(Receipt, ACopiedReturnLeavesAsItsGoodsLieNow) {
     run->execute("insert into BM_CK (BM, MC, BMBM, QY_FLAG) values ('0109', '小库', '01', 'T')");
+    run->execute("update BM_YP set YXQX = 0");
     GoodsReceipt receipt;
     fill(receipt, "A1", "B1", 9, 5);
     type(receipt, receipt.lines.at(0), "CKBM", "0101");
     ASSERT_EQ(audit(receipt), "");
-    run->execute("update KC_KCDTB set CKBM = '0109'");
-    PurchaseReturn back;
-    back.startNew();
-    back.enter("JSFSBM", "01", asker);
-    back.copyDocument(back.terms.sources[0], receipt.number());
-    EXPECT_EQ(audit(back), "");
+    run->execute("update BM_YP set YXQX = 730");
+    run->execute("update KC_KCDTB set CKBM = '0109', YXQZ = ?", {FormDM->BusinessDate.addYears(1)});
+    const auto copy = [&](PurchaseReturn& back) {
+        back.startNew();
+        back.enter("JSFSBM", "01", asker);
+        back.copyDocument(back.terms.sources[0], receipt.number());
+        return back.lines.at(0).text("CKBM");
+    };
+    PurchaseReturn back, late;
+    EXPECT_EQ(copy(back), "0109");
+    EXPECT_EQ(audit(back), "") << "somebody has read until when they last";
+    ASSERT_EQ(unaudit(back), "");
+    run->execute("update KC_KCDTB set KCSL = 0, KYSL = 0");
+    EXPECT_EQ(copy(late), "0101") << "where they were put";
 }
 
 // A gram costs a fraction of a cent.
