@@ -132,7 +132,7 @@ Row OpeningAccountBalances::lineOf(const QString& account) {
         FormDM->MainConnection->select("select * from BM_KM where ID = ?", {account}, "BM_KM");
     if (found.isEmpty())
         return {};
-    const Row above = lines.find({{"KMID", found.at(0).text("FL")}});
+    const Row above = lineOf(found.at(0).text("FL"));
     const bool isFirst = above && !lines.find({{"FL", above.text("KMID")}});
     const Row line = addAccount(found.at(0));
     if (isFirst) { // what was typed above it must stand below from now on

@@ -151,6 +151,11 @@ TEST_P(Beginning, ANewSubAccountTakesWhatWasTypedAboveIt) {
     type(accounts, first, "NC_JF", "180");
     type(accounts, second, "NC_JF", "10");
     EXPECT_EQ(accounts.trialBalance().assets, 130);
+    run->execute(
+        "insert into BM_KM (ID, BM, MC, FL, CC, FX, QY_FLAG) values ('1002,1002002,B', 'B', '基本户', "
+        "'1002,1002002', 2, '借', 'T'), ('1002,1002002,B,C', 'C', '定期', '1002,1002002,B', 3, '借', 'T')");
+    type(accounts, accounts.lineOf("1002,1002002,B,C"), "LJ_JF", "5");
+    EXPECT_EQ(accounts.trialBalance().assets, 135) << "two levels below it";
 }
 
 TEST_P(Beginning, IncomeThatNoClosingTakesAlongIsNamed) {
