@@ -1,9 +1,9 @@
 #include "documents/goods/sellingprices.h"
 
 #include "core/rules/context.h"
-#include "core/rules/periods.h"
 #include "documents/booking.h"
 #include "documents/rowsbykey.h"
+#include "masterdata/lookup/prices.h"
 
 const QStringList sellingPrices = {"PFJ", "LSJ", "HYJ", "P1", "P2", "P3", "P4", "P5"};
 
@@ -86,7 +86,7 @@ QStringList heldByPromotions(const QString& department, const QList<PriceChange>
     Condition running{"Z.SH = 'T' and Z.SSSJ1 <= ? and Z.SSSJ2 >= ?",
                       {FormDM->BusinessDate, FormDM->BusinessDate}};
     if (!department.isEmpty())
-        running += {"Z.BMBM in ('%', ?)", {department}};
+        running += promotionsFor(department);
     QStringList names;
     for (const QVariantList& group : inGroups(codes)) {
         Dataset held = FormDM->MainConnection->select(

@@ -67,7 +67,13 @@ double GetSellingPrice(const QString& department, const QString& drug, const QSt
     return own != 0 ? own : GetDrugPrice(column, drug);
 }
 
+Condition promotionsFor(const QString& department) {
+    return {"(Z.BMBM in ('%', ?) or Z.BMBM in (select BM from BM_BM where FL = ? and LX = '科室'))",
+            {department, department}};
+}
+
 SellingPrices::SellingPrices(const QString& department, const QString& drug, const QDate& day) {
+    const Condition promotions = promotionsFor(department);
     QStringList own, prices;
     for (const Column& price : Catalogue::instance().table("YP_Price")->columns)
         if (price.type == FieldType::Decimal) {
@@ -78,11 +84,10 @@ SellingPrices::SellingPrices(const QString& department, const QString& drug, con
         QString("select Y.DZ_FLAG, Y.JF_FLAG, %1 from BM_YP Y "
                 "left join YP_Price P on P.YPBM = Y.BM and P.BMBM = ? "
                 "left join (select %2 from CXD_MX M join CXD_ZB Z on Z.ID = M.ID where M.YPBM = ? and "
-                "Z.SH = 'T' and Z.SSSJ1 <= ? and Z.SSSJ2 >= ? and (Z.BMBM in ('%', ?) or Z.BMBM in "
-                "(select BM from BM_BM where FL = ? and LX = '科室')) "
+                "Z.SH = 'T' and Z.SSSJ1 <= ? and Z.SSSJ2 >= ? and %3 "
                 "order by Z.RQ desc, Z.ID desc, M.XH limit 1) C on 1 = 1 where Y.BM = ?")
-            .arg(prices.join(", "), own.join(", ")),
-        {department, drug, day, day, department, department, drug}, "BM_YP");
+            .arg(prices.join(", "), own.join(", "), promotions.sql),
+        QVariantList{department, drug, day, day} + promotions.values + QVariantList{drug}, "BM_YP");
 }
 
 SellingPrices::Price SellingPrices::of(const QString& column) const {

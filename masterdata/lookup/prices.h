@@ -1,5 +1,6 @@
 #pragma once
 #include "core/data/dataset.h"
+#include "core/rules/periods.h"
 
 // The prices of the newest receipt from the document's supplier that has the line's drug, audited or not:
 // they are copied into the line. Answers the price that purchases track; 0 when there was none, and the line
@@ -18,6 +19,9 @@ double GetDrugPrice(const QString& column, const QString& drug);
 double GetDeptDrugPrice(const QString& department, const QString& drug, const QString& column);
 // The department's own, else the drug's.
 double GetSellingPrice(const QString& department, const QString& drug, const QString& column);
+
+// Which promotions (Z) a department sells by: those for all, its own and those of its sections.
+Condition promotionsFor(const QString& department);
 
 // What a department sells a drug at on a day, for whatever kind of customer; read with one question.
 class SellingPrices {

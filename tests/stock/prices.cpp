@@ -60,12 +60,16 @@ TEST_P(Prices, ADraftFollowsWhatOthersChange) {
 }
 
 TEST_P(Prices, WhoeverAdjustsHearsWhereOtherPricesHold) {
+    run->execute("insert into BM_BM (BM, MC, FL, LX) values ('0109', '诊室', '01', '科室')");
     PriceDocument promotion(promotionKind), adjustment(adjustmentKind);
     promotion.startNew();
+    promotion.enter("BMBM", "0109", asker); // its shop sells by it
+    promotion.enter("JBRBM", FormDM->UserCode, asker);
     promotion.enterScan("6901", asker);
     type(promotion, promotion.lines.at(0), "HYJ", "9"); // the retail price is held, too
     ASSERT_EQ(audit(promotion), "");
     adjustment.startNew();
+    adjustment.enter("LX", "1", asker);
     adjustment.enterScan("6901", asker);
     type(adjustment, adjustment.lines.at(0), "LSJ", "15");
     asker.yes = false;
