@@ -314,8 +314,8 @@ void Transfer::copyReceipt(const QString& number, Asker& asker) {
 }
 
 void Transfer::copyQuantities(const QString& table, const QString& number, Asker& asker) {
-    Dataset wanted;
-    wanted.open(*FormDM->MainConnection, table, "ID = ? and SL > 0", {number}, "XH");
+    const Dataset wanted = FormDM->MainConnection->select( // from whatever batches
+        "select YPBM, SL from " + table + " where ID = ? and SL > 0 order by XH", {number}, table);
     const auto take = [this](const Row& target, const BatchShare& share) { takeShare(target, share); };
     const LineBatches::Choice choice{.storehouse = storehouse(), .unexpired = true};
     addLines(notListed(lines, wanted, "YPBM", asker), asker, [&](const Row& line, const RowView& from) {

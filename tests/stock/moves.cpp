@@ -192,6 +192,18 @@ TEST_P(Moves, FreeBoxesMakeNoOthersFree) {
     EXPECT_EQ(back.head().number("ZJE"), 10) << "all together cost what was paid";
 }
 
+TEST_P(Moves, AnotherTransferIsCopiedOnceWhateverBatchesServeIt) {
+    Transfer sent, again;
+    sendSix(sent); // all of B1
+    ASSERT_EQ(audit(sent), "");
+    again.startNew();
+    again.enter("DRBMBM", "02", asker);
+    asker.yes = false;
+    for (int time = 1; time <= 2; ++time)
+        again.copyQuantities("DBD_MX", sent.number(), asker);
+    EXPECT_EQ(again.head().number("ZSL"), 6);
+}
+
 TEST_P(Moves, AWholeStorehouseIsTransferred) {
     Transfer transfer;
     transfer.startNew();
