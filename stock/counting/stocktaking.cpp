@@ -36,7 +36,9 @@ Stocktaking::Stocktaking()
           {.code = "PDD", .lines = Lines{.key = "YPBM", .order = "NB", .number = "NB"}, .hasVoucher = true},
           {.quantity = "SPSL", .postsUnmanaged = true}),
       priceColumn_(
-          PriceColumn(FormDM->MainConnection->value("select DJ_PDD from GG_XTBL").toString(), "CBJJ")) {}
+          PriceColumn(FormDM->MainConnection->value("select DJ_PDD from GG_XTBL").toString(), "CBJJ")) {
+    remember(countedStorehouse_);
+}
 
 void Stocktaking::opened() {
     StorehouseDocument::opened();

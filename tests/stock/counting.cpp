@@ -56,6 +56,22 @@ TEST_P(Counting, WhatIsReadOnTheBoxCorrectsTheBook) {
     EXPECT_EQ(stock("A1", "B2").text("HWBH"), "H2");
 }
 
+TEST_P(Counting, ALostServerTakesNoCountedLinesAlong) {
+    stockTwoBatches();
+    run->execute("insert into BM_CK (BM, MC, BMBM, QY_FLAG) values ('0109', '小库', '01', 'T')");
+    Stocktaking count;
+    count.startNew();
+    count.enter("CKBM", "0101", asker);
+    count.generateFromBook({});
+    const auto leave = [&] {
+        count.enter("CKBM", "0109", asker);
+        throw DatabaseFailure(DatabaseFailure::ConnectionLost, "");
+    };
+    EXPECT_THROW(count.wholly(leave), DatabaseFailure);
+    count.enter("BZ", "二楼", asker);
+    EXPECT_EQ(count.lines.count(), 2);
+}
+
 TEST_P(Counting, ATotalHasTheDecimalsOfItsQuantities) {
     run->execute("update GG_TB_XS set XSW = 3 where MC = '数量'");
     FormDM->LoadOptions();
