@@ -114,9 +114,9 @@ void PurchaseDocument::requireSupplier(const QString& code, const QString& name)
 
 void PurchaseDocument::copyDocument(const Source& source, const QString& number) {
     // The drug's shelf life and packages are today's, or nobody could type what was unknown then.
-    static const QStringList taken = {"YPBM", "YPTM", "YPMC", "YPGG", "JXMC",  "CDMC", "SCCJ",
-                                      "PZWH", "JLDW", "CB",   "SCPH", "SCRQ",  "YXQZ", "RT",
-                                      "YJ",   "YJ_HS", "ZK",  "DJ",   "DJ_HS"};
+    static const QStringList taken = {"YPBM", "YPTM",  "YPMC", "YPGG", "JXMC", "CDMC", "SCCJ",
+                                      "PZWH", "JLDW",  "CB",   "SCPH", "SCRQ", "YXQZ", "RT",
+                                      "YJ",   "YJ_HS", "ZK",   "DJ",   "DJ_HS"};
     requireSource(source.code);
     Database& database = *FormDM->MainConnection;
     const Dataset found = keyedRows(database, source.code + "_ZB", {{number}});

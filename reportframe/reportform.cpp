@@ -88,8 +88,8 @@ bool namesMembers(const Dataset& rows) {
     for (int i = 0; i < rows.count(); ++i) {
         const QString bought = rows.at(i).text(code);
         if (const RowView customer = byCode.value(bought);
-            customer && (customer.integer("DWLX") == 3 ||
-                         customer.text("MC") != names.of(rows.at(i).text(name), bought)))
+            customer &&
+            (customer.integer("DWLX") == 3 || customer.text("MC") != names.of(rows.at(i).text(name), bought)))
             return true;
     }
     return false;

@@ -72,8 +72,8 @@ public:
     double change() const { return lines.sum("ZL"); }
     double paid() const { return lines.sum("JSJE"); }
     double open() const { return snapped(due() - paid()); }
-    double goesBack() const;    // in money, of what a sale had received that was corrected to less
-    Row usualLine(); // where the cashier most likely types
+    double goesBack() const; // in money, of what a sale had received that was corrected to less
+    Row usualLine();         // where the cashier most likely types
 
     // Before a typed SK or PH is stored; a Failure refuses it.
     void checkAmount(const RowView& line, double amount) const;
@@ -104,7 +104,7 @@ private:
     void offerMethods();
     Row lineOf(int kind);
     void recalculate();
-    double toBePaid() const;     // besides what was only filled in
+    double toBePaid() const;                   // besides what was only filled in
     double leftFor(const RowView& line) const; // by all others
     double insuredAmount() const;
     bool isInsured() const;

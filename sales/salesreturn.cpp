@@ -416,13 +416,12 @@ double SalesReturn::pointsWorth(double amount) const {
                    : 0;
 }
 
-// What can't be paid back in money. Returns that were posted since have moved the shares: a correction may pay
-// back as it did, while the sales have so much money left.
+// What can't be paid back in money. Returns that were posted since have moved the shares: a correction may
+// pay back as it did, while the sales have so much money left.
 double SalesReturn::owedInKind() const {
     const Dataset back = refundAsPaid();
     const double all = back.sum("JSJE"), inKind = snapped(all - moneyIn(back));
-    return inKind == 0 || head().isEmpty("SHR") ? inKind
-                                                : std::max(0.0, snapped(all - moneyIn(stillPaid())));
+    return inKind == 0 || head().isEmpty("SHR") ? inKind : std::max(0.0, snapped(all - moneyIn(stillPaid())));
 }
 
 void SalesReturn::checkSettlement() {

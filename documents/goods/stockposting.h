@@ -14,8 +14,9 @@ struct StockMove {
     double reserved = 0;  // YDSL
 
     // Dates, supplier and shelf of the goods. The row takes what it lacks; only a delivery replaces what it
-    // has, and what was read on goods that are found or borrowed, what a row without goods says. Of two expiry
-    // dates the earlier one stays, but one that was read while counting outlasts all that documents say.
+    // has, and what was read on goods that are found or borrowed, what a row without goods says. Of two
+    // expiry dates the earlier one stays, but one that was read while counting outlasts all that documents
+    // say.
     QList<std::pair<QString, QVariant>> details;
     bool isDelivery = false, isRead = false;
     bool isCorrected = false; // its document was audited before

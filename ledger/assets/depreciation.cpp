@@ -148,8 +148,7 @@ void Depreciation::renew() const {
 }
 
 QStringList Depreciation::leftOut() const {
-    const Dataset rows = stored(),
-                  inUse = cards({"InState = '在册' or CutDate >= ?", {first_.addMonths(1)}});
+    const Dataset rows = stored(), inUse = cards({"InState = '在册' or CutDate >= ?", {first_.addMonths(1)}});
     QStringList assets;
     for (int i = 0; i < inUse.count(); ++i)
         if (const RowView row = rows.find({{"FaCode", inUse.at(i).text("Code")}});

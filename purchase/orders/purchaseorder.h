@@ -8,8 +8,8 @@ class PurchaseOrder : public Order<PurchaseDocument> {
 public:
     PurchaseOrder();
 
-    // Drugs, as rows of BM_YP with the quantity in DHSL. Those that are ordered already may be meant once more,
-    // for another shop.
+    // Drugs, as rows of BM_YP with the quantity in DHSL. Those that are ordered already may be meant once
+    // more, for another shop.
     void addProposed(const Dataset& drugs, Asker& asker);
     // What the lines of another document ("BHD", "DBD") add up to for each drug.
     void addSumsOf(const QString& code, const QString& number);

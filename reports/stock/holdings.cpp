@@ -271,7 +271,8 @@ Dataset stockByDrug(const ReportRequest& asked) {
         QString("select %1, K.KCSL, K.YDSL, K.JCSL, K.JRSL, K.KYSL, Y.PFJ, Y.LSJ, Y.HYJ, K.KCJE, "
                 "case when K.HW1 = K.HW2 then K.HW1 else Y.HWBH end as HWBH from "
                 "(select YPBM, sum(KCSL) as KCSL, sum(YDSL) as YDSL, sum(JCSL) as JCSL, sum(JRSL) as JRSL, "
-                "sum(KYSL) as KYSL, sum(KCJE) as KCJE, min(case when KCSL <> 0 then nullif(HWBH, '') end) as HW1, "
+                "sum(KYSL) as KYSL, sum(KCJE) as KCJE, "
+                "min(case when KCSL <> 0 then nullif(HWBH, '') end) as HW1, "
                 "max(case when KCSL <> 0 then HWBH end) as HW2 from KC_KCDTB K%2 group by YPBM) K "
                 "join BM_YP Y on Y.BM = K.YPBM%3 order by Y.LB, Y.BM")
             .arg(drugFields, whereOf(rows), whereOf(drugs)),

@@ -185,8 +185,8 @@ TEST_P(StockReports, TheSummaryTestsTheSumsOfEachDrug) {
     EXPECT_EQ(drugs("GHSBM", "10002"), "A1 18") << "the drug's supplier, not that of the batch";
     run->execute("update BM_YP set HWBH = 'A01'");
     run->execute("update KC_KCDTB set HWBH = 'E07' where SCPH = 'B3'");
-    run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL, HWBH) values ('02', '0201', 'A1', 'B0', "
-                 "0, 'D03')");
+    run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL, HWBH) "
+                 "values ('02', '0201', 'A1', 'B0', 0, 'D03')");
     EXPECT_EQ(drugs("BMBM", "02"), "A1 5");
     EXPECT_EQ(column(form.rows(), "HWBH"), "E07") << "its own shelf, not that of a batch that is sold out";
 
