@@ -219,8 +219,7 @@ void Document::load(const Dataset& stored) {
     header = namingPartners(stored);
     tell(followers_, {});
     opened();
-    checkedHeader_ = header; // what it proposes was entered by nobody
-    checkedLines_ = lines;
+    takeAsProposed();
 }
 
 void Document::reload() {
@@ -256,7 +255,7 @@ bool Document::hasUnsavedChanges() const {
         return hasChangedOpenFields();
     if (!isNew())
         return (header.hasChanges() || lines.hasChanges()) &&
-               !(header.sameRows(checkedHeader_) && lines.sameRows(checkedLines_));
+               !(header.sameRows(proposedHeader_) && lines.sameRows(proposedLines_));
     for (int i = 0; i < lines.count(); ++i)
         if (takesTypedLines() ? !lines.at(i).isEmpty(kind.lines->key)
                               : !isEmptyLine(lines.at(i), SaveMode::BeforeAudit))
@@ -563,7 +562,7 @@ void Document::store() {
             throw Failure("该单已被其他用户审核或删除，请重新打开！");
         applyParts(transaction);
     });
-    checkedHeader_ = checkedLines_ = Dataset();
+    proposedHeader_ = proposedLines_ = Dataset();
 }
 
 void Document::change(const std::function<void(Transaction&, const Dataset&)>& work) {
@@ -650,15 +649,18 @@ void Document::requirePostable(Posting posting) const {
         checkStored(database, keyedRows(database, header.table(), {{number()}}), posting);
 }
 
+void Document::takeAsProposed() {
+    proposedHeader_ = header;
+    proposedLines_ = lines;
+}
+
 void Document::checkBeforeAudit() {
     const bool isSaved = !isNew() && !hasUnsavedChanges();
     try {
         check(SaveMode::BeforeAudit);
     } catch (const Failure&) {
-        if (isSaved) {
-            checkedHeader_ = header;
-            checkedLines_ = lines;
-        }
+        if (isSaved)
+            takeAsProposed();
         throw;
     }
 }
@@ -744,10 +746,8 @@ void Document::write(Posting posting) {
             throw DatabaseFailure(failure.kind, "与数据库的连接已断开！");
     }
     tellPosted(posting);
-    if (!audit) { // what it offers to the next audit was entered by nobody
-        checkedHeader_ = header;
-        checkedLines_ = lines;
-    }
+    if (!audit)
+        takeAsProposed();
 }
 
 // It is stored: what is only read afterwards makes no failure of it.

@@ -229,12 +229,15 @@ private:
     void checkStored(Database& database, const Dataset& storedHeader, Posting posting) const;
     void requireStored(Transaction& transaction);
     void checkBeforeAudit();
+    // What a stored document shows now was entered by nobody, but made by opening it, by taking back its
+    // audit or by an audit that was refused: whoever leaves it isn't asked.
+    void takeAsProposed();
 
     QList<Part> parts_;
     QList<std::function<void(const QString&)>> followers_;
     QList<std::function<std::function<void()>()>> memory_; // each answers what brings it back
     int exchanges_ = 0;                                    // with the server: what is stored or read anew
-    Dataset blank_;                        // the header of a new document before the user entered anything
-    Dataset checkedHeader_, checkedLines_; // what a refused audit made of a document that was saved
-    bool inDoubt_ = false;                 // whether the last transaction was committed
+    Dataset blank_;                          // the header of a new document before the user entered anything
+    Dataset proposedHeader_, proposedLines_; // see takeAsProposed()
+    bool inDoubt_ = false;                   // whether the last transaction was committed
 };
