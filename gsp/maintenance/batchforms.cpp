@@ -70,14 +70,17 @@ BatchRecordForm::BatchRecordForm(QWidget* owner, const BatchKind& kind, Dataset*
     grid_->setFocus();
 }
 
-// The batches are those of a department's stock.
+// New batches are those of a department's stock. What is stored stays: the next department has its own, and a
+// record that is corrected keeps its batch.
 bool BatchRecordForm::leavesStock(const QString& department) {
     if (department == head_.current().text("BMBM") || !grid_->finishEntry())
         return department == head_.current().text("BMBM");
+    if (list_)
+        return true;
     const bool hasDrugs = rows_.count() > 1 || (rows_.current() && !rows_.current().isEmpty("YPBM"));
-    if (hasDrugs && !Confirm(this, "更换部门将清空已填写的药品，您确信要更换吗?"))
+    if (hasDrugs && rows_.hasChanges() && !Confirm(this, "更换部门将清空已填写的药品，您确信要更换吗?"))
         return false;
-    rows_.removeAll();
+    rows_ = Dataset::ofTable(rows_.table());
     rows_.setCurrent(rows_.append());
     return true;
 }

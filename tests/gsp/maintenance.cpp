@@ -1,7 +1,14 @@
 #include "gsp/maintenance/maintenance.h"
+#include "core/ui/choicebox.h"
+#include "core/ui/dialogs.h"
+#include "core/ui/messages.h"
+#include "gsp/frames/qualitylist.h"
 #include "gsp/maintenance/batchrows.h"
 #include "tests/support/rows.h"
 #include "tests/support/run.h"
+
+#include <QAction>
+#include <QPushButton>
 
 namespace {
 
@@ -85,6 +92,39 @@ TEST_P(Maintenance, AKeyVarietyOfADepartmentBelowIsNotGeneratedAgain) {
         generateKeyVarieties(department);
     EXPECT_EQ(count("GSP_ZDYHPZ"), 2);
     EXPECT_EQ(count("GSP_ZDYHPZ where BMBM = '01'"), 0);
+}
+
+TEST_P(Maintenance, RecordsStayWhenTheirWindowGoesOnWithAnotherDepartment) {
+    run->execute(
+        "insert into BM_BM (BM, MC, FL, CC, QY_FLAG, LX) values ('02', '分店', '*', 0, 'T', '门店')");
+    run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL) values ('02', '0201', '1', 'B2', 5)");
+    messageBoxHook = [](const QString&, QMessageBox::StandardButtons) { return QMessageBox::Yes; };
+    const auto goOnWith = [](QDialog& dialog, const char* department) {
+        auto* box = dialog.findChild<ChoiceBox*>("DBLookupComboboxEh_BM");
+        box->setCurrentIndex(box->findData(department));
+        box->finishEntry();
+    };
+    const auto save = [](QDialog& dialog) { dialog.findChild<QPushButton*>("btSave")->click(); };
+    QualityList list(maintenanceRecords);
+    dialogHook = [&](QDialog& dialog) {
+        for (const char* department : {"01", "02"}) {
+            goOnWith(dialog, department);
+            dialog.findChild<QPushButton*>("btGetData")->click();
+            save(dialog);
+        }
+    };
+    list.findChild<QAction*>("tbAdd")->trigger();
+    EXPECT_EQ(count("GSP_YHJL where BMBM = '01'"), 6);
+    EXPECT_EQ(count("GSP_YHJL where BMBM = '02'"), 1);
+
+    dialogHook = [&](QDialog& dialog) {
+        goOnWith(dialog, "01");
+        save(dialog);
+    };
+    list.findChild<QAction*>("tbEdit")->trigger();
+    EXPECT_EQ(count("GSP_YHJL where BMBM = '01' and SCPH = 'B2'"), 1) << "it had named the wrong one";
+    messageBoxHook = nullptr;
+    dialogHook = nullptr;
 }
 
 } // namespace
