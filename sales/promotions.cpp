@@ -269,7 +269,7 @@ void Sale::applyKit(const QString& drug) {
 void Sale::applySpendTiers() {
     const double off = stored_.contains({}) ? tiersOff_ : spendTiersOff(),
                  typed = lines.sum("HJ") > 0 ? head().number("TJE") - tiersOff_ : 0;
-    head().set("TJE", off + typed);
+    head().set("TJE", std::max(0.0, off + typed)); // somebody may have typed less than they gave
     tiersOff_ = off;
 }
 

@@ -76,6 +76,17 @@ TEST_P(Promotions, TakeOffWhatTheyPromiseAndNeverMoreThanTheGoodsCost) {
     }
 }
 
+TEST_P(Promotions, WhoeverTypesLessThanTheyTakeOffAddsNothingLater) {
+    promote("M1", "LX=1 JE1=4 ZS1=1");
+    Sale sale;
+    sale.startNew();
+    scan(sale, {"6903", "+2"});
+    sale.enter("TJE", "0", asker);
+    EXPECT_EQ(sale.head().number("YJS"), 4);
+    scan(sale, {"+1"});
+    EXPECT_EQ(sale.head().number("YJS"), 2);
+}
+
 TEST_P(Promotions, AMembersPriceMissesNoneThatOthersGet) {
     run->execute("insert into BM_WLDW (BM, MC, DWLX, SYJG) values ('30001', '张三', 3, '会员价')");
     run->execute("update BM_YP set HYJ = 1.9 where BM = 'M1'");
