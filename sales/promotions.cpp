@@ -88,15 +88,15 @@ void Sale::applyGift(const QString& drug) {
     QList<RowView> bought;
     for (int i = 0; i < lines.count(); ++i) {
         const RowView line = lines.at(i);
-        if (line.text("YPBM") != drug || line.flag("ZP") || !line.isEmpty("SSYP"))
+        if (line.text("YPBM") != drug || line.flag("ZP") || !line.isEmpty("SSYP") ||
+            line.isEmpty("ZPCX")) // it was copied
             continue;
         bought << line;
         quantity += line.number("SL");
         amount += line.number("HJ");
     }
     const RowView sold = bought.isEmpty() ? RowView() : bought.last();
-    const RowView scheme =
-        sold && !sold.isEmpty("ZPCX") ? schemes_.find({{"BM", sold.text("ZPCX")}, {"LX", "0"}}) : RowView();
+    const RowView scheme = sold ? schemes_.find({{"BM", sold.text("ZPCX")}, {"LX", "0"}}) : RowView();
     if (!scheme)
         return removeGifts(drug);
     const double wantedQuantity = scheme.number("MZSL"), wantedAmount = scheme.number("MZJE");
@@ -250,8 +250,9 @@ void Sale::applyKit(const QString& drug) {
         return;
     double quantity = 0; // without parts of others, or two kits would feed each other
     for (int i = 0; i < lines.count(); ++i)
-        if (lines.at(i).text("YPBM") == drug && lines.at(i).isEmpty("SSYP"))
-            quantity += lines.at(i).number("SL");
+        if (const RowView line = lines.at(i);
+            line.text("YPBM") == drug && line.flag("KB") && line.isEmpty("SSYP"))
+            quantity += line.number("SL");
     const Dataset parts = partsOf(drug);
     for (int i = 0; i < parts.count(); ++i) {
         const Row line = lineBesides(drug, parts.at(i).text("KBBM"));

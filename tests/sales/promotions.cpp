@@ -76,6 +76,34 @@ TEST_P(Promotions, TakeOffWhatTheyPromiseAndNeverMoreThanTheGoodsCost) {
     }
 }
 
+// Whatever is on the same slip besides: what was agreed once has had its promotion.
+TEST_P(Promotions, CopiedDrugsTakeNoPart) {
+    run->execute("insert into YP_KB (YPBM, KBBM, KBSL) values ('N1', 'A1', 1)");
+    run->execute("update BM_YP set KB_FLAG = 'T' where BM = 'N1'");
+    promote("M1", "MZSL=2 ZSJE=1");
+    Sale former;
+    former.startNew();
+    scan(former, {"6903", "6904", "+2"});
+    const QStringList copied{"M1 1 2", "N1 2 6", "A1 2 24"};
+    ASSERT_EQ(linesOf(former), copied);
+    ASSERT_EQ(audit(former), "");
+
+    Sale sale;
+    sale.startNew();
+    scan(sale, {"6903", "+2", "6904"});
+    const QStringList scanned{"M1 2 4", "M1 0 -1", "N1 1 3", "A1 1 12"};
+    ASSERT_EQ(linesOf(sale), scanned);
+    sale.copyLines("XSD", former.number(), asker);
+    sale.enter("FS", "1", asker); // works everything out anew
+    EXPECT_EQ(linesOf(sale), scanned + copied);
+
+    Sale later;
+    later.startNew();
+    later.copyLines("XSD", former.number(), asker);
+    scan(later, {"6903"});
+    EXPECT_EQ(linesOf(later), copied + QStringList{"M1 1 2"});
+}
+
 TEST_P(Promotions, WhoeverTypesLessThanTheyTakeOffAddsNothingLater) {
     promote("M1", "LX=1 JE1=4 ZS1=1");
     Sale sale;
