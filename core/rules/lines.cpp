@@ -68,7 +68,8 @@ void calcAmounts(LineAmounts& line, bool isGift) {
 
 // Whoever reckons with taxed prices keeps them when the tax changes.
 void calcLine(const QString& changed, LineAmounts& line, bool keepsTaxed, bool isGift) {
-    if (!line.admits(changed))
+    const bool isAmount = QStringList{"JE", "SE", "HJ"}.contains(changed);
+    if (!line.admits(changed) || (isGift && isAmount)) // a gift costs nothing, whatever is typed
         return calcAmounts(line, isGift);
     // A typed price finer than those that follow from it would turn the difference into tax.
     if (QStringList{"YJ", "YJ_HS", "DJ", "DJ_HS", "ZK", "JE", "SE", "HJ"}.contains(changed))

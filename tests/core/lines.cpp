@@ -72,6 +72,7 @@ TEST(Lines, SalesKeepThePriceThatTheCustomerPays) {
         {"DJ_HS", "SL=1 RT=13 ZK=100 YJ_HS=5 DJ_HS=4.5", "ZK=90 DJ=3.98 YJ_HS=5 HJ=4.5"},
         {"XS", "XS=2.5 DJ=1 DJ_HS=1.1", "SL=17.5 JE=17.5 SE=1.8 HJ=19.3"}, // 19.25 in amounts of one decimal
         {"DJ", "SL=2 RT=0 ZK=100 DJ=3 ZP=T HJ=9", "DJ_HS=3 JE=0 SE=0 HJ=0"},
+        {"HJ", "SL=2 RT=0 ZK=100 DJ=3 DJ_HS=3 ZP=T HJ=9", "DJ_HS=3 JE=0 SE=0 HJ=0"},
         {"DJ_HS", "SL=100 RT=9 ZK=100 DJ_HS=0.18", "DJ_HS=0.18 JE=16.5 SE=1.5 HJ=18"},
         {"SE", "SL=3 RT=13 ZK=100 JE=29.4 SE=4.24", "JE=29.4 SE=4.2 HJ=33.6"},
     };
