@@ -37,7 +37,9 @@ protected:
     void takeDrug(const RowView& drug, DrugEntry entry, Asker& asker) override;
     bool takeCode(const QString& code, DrugEntry entry, Asker& asker) override;
     Entry enterBatch(const Row& line, const QString& batch) override;
-    bool isPricedByPromotion(const RowView& line) const override { return line.flag("ZP"); }
+    bool isPricedByPromotion(const RowView& line) const override {
+        return line.flag("ZP") && !line.isEmpty("LYID");
+    }
     void openAmountChanged() override;
     double points(double paidWithoutPoints) const override;
 

@@ -26,6 +26,15 @@ struct Returns : DocumentTest {
 };
 INSTANTIATE_ON_BOTH(Returns);
 
+TEST_P(Returns, EachDoseHasItsGifts) {
+    SalesReturn back;
+    back.startNew();
+    back.enterScan("6903", asker);
+    type(back, back.lines.at(0), "ZP", "T");
+    back.enter("FS", "3", asker);
+    EXPECT_EQ(back.lines.at(0).number("SL"), 3);
+}
+
 TEST_P(Returns, ASaleComesBackAsItWentOut) {
     run->execute("update BM_YP set JF_FLAG = 'T' where BM = 'A1'");
     const QString before = figures();
