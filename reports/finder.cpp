@@ -167,8 +167,12 @@ QList<GridColumn> columnsOf(const Kind& kind) {
 // --- rows
 
 Condition inOwnDepartments(const Kind& kind, const ReportRequest& asked) {
-    if (kind.code != "DBD")
-        return inDepartments(asked, "Z.BMBM");
+    if (kind.code != "DBD") {
+        Condition own = inDepartments(asked, "Z.BMBM");
+        if (kind.code == "CXD" && !own.sql.isEmpty() && !asked.isLimited("BMBM"))
+            own.sql += " or Z.BMBM = '%'"; // a promotion of all shops
+        return own;
+    }
     Condition where = withAllBelow(asked, "DCBMBM", "Z.DCBMBM");
     where += withAllBelow(asked, "DRBMBM", "Z.DRBMBM");
     const QString sends = ofOwnDepartments("Z.DCBMBM").sql;

@@ -82,8 +82,9 @@ QString BrowseDocument(const QString& kind, const QString& current, Browse direc
     Condition wanted{back && !current.isEmpty() ? "ID < ?" : "ID > ?", {current}};
     if (!hasOtherRight("SEE_ALL_DJ"))
         wanted += isNameOf("ZDR", FormDM->UserCode);
-    if (!described.department.isEmpty())
-        wanted.sql += DeptRightCondition(described.department, "and");
+    if (const QString& department = described.department; !department.isEmpty())
+        if (const QString own = DeptRightCondition(department, ""); !own.isEmpty())
+            wanted += {own + " or " + department + " = '%'", {}};
     const QString found = FormDM->MainConnection
                               ->value(QString("select %1(ID) from %2 where %3")
                                           .arg(back ? "max" : "min", described.header, wanted.sql),

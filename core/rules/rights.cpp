@@ -106,8 +106,9 @@ QString documentRefusal(const QString& code, const QString& action) {
         .arg(names[index]);
 }
 
+// What is for all of them, "%", is everybody's.
 bool hasDepartment(const QString& code) {
-    return FormDM->IsAdministrator() || holdsRight(FormDM->DeptRights, code);
+    return FormDM->IsAdministrator() || code == "%" || holdsRight(FormDM->DeptRights, code);
 }
 
 QString DeptRightCondition(const QString& column, const QString& connective) {

@@ -120,6 +120,19 @@ TEST_P(MoneyReports, TheFinderKeepsToRightsAndForgetsTheFiltersOfAnotherKind) {
     EXPECT_FALSE(finder.findChild<QAction*>("btAuditALL")->isEnabled());
 }
 
+TEST_P(MoneyReports, TheFinderListsPromotionsOfAllShopsForEachOfThem) {
+    run->execute("insert into CXD_ZB (ID, RQ, BMBM) values ('all', ?, '%'), ('01', ?, '01'), ('02', ?, '02')",
+                 QVariantList(3, FormDM->BusinessDate));
+    becomeClerk("'CXD1'");
+    ReportForm finder(documentFinder());
+    chooseKind(finder, "促销单");
+    finder.run();
+    EXPECT_EQ(column(finder.rows(), "ID"), "02 all");
+    finder.ask("BMBM", "02");
+    finder.run();
+    EXPECT_EQ(column(finder.rows(), "ID"), "02");
+}
+
 TEST_P(MoneyReports, ListsOfSalesHideMembersAndNameOtherCustomers) {
     run->execute("insert into BM_WLDW (BM, MC, DWLX) values ('30009', '会员甲', 3)");
     run->execute("insert into XSD_ZB (ID, RQ, SH, BMBM, DWBM, DWMC, YJS, WJS) "

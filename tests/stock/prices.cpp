@@ -1,4 +1,5 @@
 #include "masterdata/lookup/prices.h"
+#include "core/rules/numbering.h"
 #include "stock/counting/costadjustment.h"
 #include "stock/prices/pricedocument.h"
 #include "tests/support/documents/documenttest.h"
@@ -101,6 +102,19 @@ TEST_P(Prices, APromotionHoldsToItsLastDay) {
     EXPECT_EQ(SellingPrices("01", "A1", FormDM->BusinessDate.addDays(30)).of("LSJ").amount, 9);
     EXPECT_EQ(SellingPrices("01", "A1", FormDM->BusinessDate.addDays(31)).of("LSJ").amount, 12);
     EXPECT_EQ(GetDrugPrice("LSJ", "A1"), 12);
+}
+
+TEST_P(Prices, APromotionOfAllShopsStaysWithWhoeverMadeIt) {
+    run->becomeEmployee("0007", {}, "'CXD1','CXD2'", "'01'", "");
+    PriceDocument promotion(promotionKind), again(promotionKind);
+    promotion.startNew();
+    promotion.enter("BMBM", "%", asker);
+    promotion.head().set("JBRBM", "0007");
+    promotion.enterScan("6901", asker);
+    promotion.save(SaveMode::Button);
+    again.open(promotion.number());
+    EXPECT_EQ(again.department(), "%");
+    EXPECT_EQ(BrowseDocument("CXD", "", Browse::Prior), promotion.number());
 }
 
 TEST_P(Prices, OnlyEmptyBatchesLoseTheirResidue) {
