@@ -147,7 +147,7 @@ ReportDefinition subsidiaryLedger() {
     report.caption = "明细账";
     report.printCode = "ZW102";
     report.columns = {{.field = "RQ", .caption = "日期"},
-                      {.field = "PZH", .caption = "凭证编号", .width = 155},
+                      {.field = "PZH", .caption = "凭证编号", .width = 175, .button = CellButton::Always},
                       {.field = "ZY", .caption = "摘要", .width = 230},
                       amount("JFJE", "借方金额"),
                       amount("DFJE", "贷方金额"),
@@ -158,6 +158,12 @@ ReportDefinition subsidiaryLedger() {
     report.rowCommands = {{"JZPZ", "view-financial-account", "打开记帐凭证(&V)", openVoucher}};
     report.hint = "双击 － 打开原始单据，双击凭证编号 － 打开记帐凭证";
     report.activated = openSource;
+    report.opened = [](ReportForm& form) {
+        form.grid()->setReadOnly(true, {"PZH"}); // for its button
+        form.grid()->buttonPressed = [&form](const Row& row, const QString&) {
+            OpenDocumentByKind(&form, "记帐凭证", row.text("PZH"));
+        };
+    };
     report.title = [](const ReportRequest& asked) { return "【" + nameOf(asked) + "】明细账"; };
     return report;
 }

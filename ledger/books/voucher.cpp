@@ -42,8 +42,6 @@ void Voucher::fillNewHeader(const Row& header) {
 void Voucher::opened() {
     if (!isNew())
         date_ = head().date("RQ");
-    if (summary_.isEmpty() && !lines.isEmpty()) // an asset's voucher is there before anybody types
-        summary_ = lines.at(lines.count() - 1).text("ZY");
 }
 
 void Voucher::fieldChanged(const QString& field) {
@@ -51,8 +49,10 @@ void Voucher::fieldChanged(const QString& field) {
         date_ = head().date("RQ");
 }
 
+// An asset's voucher has lines before anybody types.
 void Voucher::fillNewLine(const Row& line) {
-    line.set("ZY", summary_);
+    const int above = lines.positionOf(line) - 1;
+    line.set("ZY", summary_.isEmpty() && above >= 0 ? lines.at(above).text("ZY") : summary_);
 }
 
 Document::Entry Voucher::enterCell(const Row& line, const QString& field, const QString& text, Asker& asker) {

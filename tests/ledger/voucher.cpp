@@ -103,6 +103,16 @@ TEST_P(Vouchers, OnlyTheirOwnMakersTakeBackGeneratedOnes) {
     EXPECT_EQ(post(voucher, Posting::Unaudit), "该凭证是机制凭证,不能在此取消审核！");
 }
 
+TEST_P(Vouchers, ANewOneSaysNothingOfWhatWasOnlyLookedAt) {
+    run->execute("insert into JZPZ_ZB (ID, RQ) values ('old', '2026-03-01')");
+    run->execute("insert into JZPZ_MX (ID, XH, ZY) values ('old', 1, '购入固定资产')");
+    Voucher voucher;
+    voucher.open("old");
+    EXPECT_EQ(voucher.appendLine().text("ZY"), "购入固定资产");
+    voucher.startNew();
+    EXPECT_EQ(voucher.lines.at(0).text("ZY"), "");
+}
+
 TEST_P(Vouchers, TemplatesKeepTheirLines) {
     VoucherTemplates templates;
     const auto add = [&](const QString& account) {

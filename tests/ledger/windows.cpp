@@ -1,3 +1,5 @@
+#include "ledger/windows.h"
+
 #include "core/ui/datagrid.h"
 #include "core/ui/datebox.h"
 #include "core/ui/messages.h"
@@ -15,6 +17,8 @@
 #include <QTabWidget>
 #include <QTimer>
 #include <QTreeWidget>
+
+#include <mutex>
 
 namespace {
 
@@ -173,6 +177,17 @@ TEST_P(LedgerWindows, ALedgerShowsTheAccountChosenInTheTree) {
     dialogHook = nullptr;
     form.run();
     EXPECT_EQ(form.rows().at(2).number("YE"), 5) << "only this partner's";
+
+    static std::once_flag once; // the table of windows outlives a test
+    std::call_once(once, registerLedgerWindows);
+    QString said;
+    messageBoxHook = [&](const QString& text, QMessageBox::StandardButtons) {
+        said = text;
+        return QMessageBox::Ok;
+    };
+    run->execute("delete from JZPZ_ZB");
+    form.grid()->buttonPressed(form.rows().at(1), "PZH");
+    EXPECT_EQ(said, "单据[1]已被删除！") << "its button leads to the voucher";
     tree->setCurrentItem(tree->topLevelItem(0)->child(0));
     EXPECT_EQ(form.request().value("FZBM"), "") << "another account, another item";
     EXPECT_EQ(form.rows().count(), 0) << "nor the rows of the one before";
