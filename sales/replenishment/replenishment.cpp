@@ -95,6 +95,7 @@ Dataset proposeReplenishment(const QString& department, const QString& category,
             " ?), 0) as KCSL from BM_YP Y left join YP_KCYJ L on L.YPBM = Y.BM and L.BMBM = ? "
             "where Y.QY_FLAG = 'T' and Y.MAX_KC > 0 and Y.LB like ? and Y.BM in (select M.YPBM from XSD_ZB Z "
             "join XSD_MX M on M.ID = Z.ID where Z.SH = 'T' and " +
-            sold.sql + " group by M.YPBM having sum(M.SL) > 0)) P where MINSL > KCSL order by BM",
+            sold.sql +
+            " group by M.YPBM having sum(M.SL) > 0)) P where KCSL < MINSL and KCSL < MAXSL order by BM",
         QVariantList{keeper, keeper, category + "%"} + sold.values, "BM_YP");
 }

@@ -343,6 +343,8 @@ TEST_P(Orders, WhatIsLackingIsReplenished) {
     run->execute("insert into YP_KCYJ (BMBM, YPBM, MIN_KC, MAX_KC) values ('01', 'A2', 8, 12)");
     EXPECT_TRUE(proposeReplenishment("01", "%", today).isEmpty());
     EXPECT_EQ(proposeReplenishment("%", "%", today).sum("BHSL"), 22);
+    run->execute("update YP_KCYJ set MIN_KC = 20, MAX_KC = null");
+    EXPECT_TRUE(proposeReplenishment("01", "%", today).isEmpty()) << "nobody has said up to how many";
 }
 
 TEST_P(Orders, ALowerPriceNeedsTheSignersRight) {
