@@ -1,6 +1,7 @@
 #include "documents/goods/stockposting.h"
 
 #include "core/rules/context.h"
+#include "core/rules/rights.h"
 #include "core/rules/rounding.h"
 #include "documents/goods/batches.h"
 #include "documents/goods/salestops.h"
@@ -283,7 +284,9 @@ QList<StockQuestion> planStock(Database& database, const QList<StockMove>& moves
         // Costs are rounded, so some cents may be missing in the end.
         if (worth >= 0 && row.number("KCSL") > 0 &&
             row.number("KCJE") < -0.01 * std::max(1.0, std::abs(move.onHand)))
-            ask("当前行的金额超过该批次药品的库存金额(" + shortest(worth) + ")，您确信要继续吗？");
+            ask("当前行的金额超过该批次药品的库存金额" +
+                (maySee(row.column("KCJE")) ? "(" + shortest(worth) + ")" : QString()) +
+                "，您确信要继续吗？");
     }
     requireLoans(database, rows, moves);
     return questions;

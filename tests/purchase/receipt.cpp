@@ -582,6 +582,24 @@ TEST_P(Receipt, AReturnAtAnotherPriceThanWasPaidIsAskedAbout) {
     EXPECT_EQ(stock("A1", "B1").number("KCJE"), 0);
 }
 
+TEST_P(Receipt, WhatABatchIsWorthIsToldToWhoeverSeesCosts) {
+    GoodsReceipt receipt;
+    fill(receipt, "A1", "B1", 10, 8);
+    ASSERT_EQ(audit(receipt), "");
+    run->execute("update KC_KCDTB set KCJE = 50");
+    const auto question = [&] {
+        PurchaseReturn back;
+        back.startNew();
+        back.copyDocument(back.terms.sources[0], receipt.number());
+        type(back, back.lines.at(0), "SL", "9");
+        back.ask(Posting::Audit, asker);
+        return asker.questions.last();
+    };
+    EXPECT_TRUE(question().contains("超过该批次药品的库存金额(50)"));
+    run->becomeEmployee("0009", {}, "'THD1''THD2'", "'01'", "'SEE_GHS'");
+    EXPECT_TRUE(question().contains("超过该批次药品的库存金额，"));
+}
+
 TEST_P(Receipt, ASupplierIsCalledByHisPresentName) {
     GoodsReceipt old, copy;
     fill(old, "A1", "B1", 3, 2);
