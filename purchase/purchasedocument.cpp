@@ -246,7 +246,8 @@ void PurchaseDocument::takeShare(const Row& line, const RowView& original) const
     const auto isSame = [&](const char* price) { return line.number(price) == original.number(price); };
     if (whole == 0 || !isSame("DJ") || !isSame("DJ_HS"))
         return;
-    const double before = (original.number("YDSL") + original.number("YTSL")) / whole;
+    const bool isPart = line.has("LYLX"); // an order only repeats another one
+    const double before = isPart ? (original.number("YDSL") + original.number("YTSL")) / whole : 0;
     const double now = line.number("SL") / whole;
     if (now < 0) // what is taken back costs its price
         return;

@@ -133,6 +133,10 @@ TEST_P(Purchasing, WhatHasArrivedIsNotExpectedAgain) {
     type(receipt, receipt.lines.at(1), "SL", "4");
     type(receipt, receipt.lines.at(2), "SCPH", "B1");
     ASSERT_EQ(audit(receipt), "");
+    PurchaseOrder again;
+    again.startNew();
+    again.copyDocument(again.terms.sources[0], order.number());
+    EXPECT_EQ(again.lines.at(0).number("WDSL"), 10) << "of the next order nothing has arrived";
     for (const ArrivalKind* kind : {&receivingNoteKind, &acceptanceKind}) {
         Arrival arrival(*kind);
         begin(arrival, "N1", "1");
