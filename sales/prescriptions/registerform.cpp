@@ -299,7 +299,10 @@ private:
                     run();
             });
         };
-        add("btDefault", "设为默认", [this] { setDefaultPrescription(prescription_.number()); });
+        add("btDefault", "设为默认", [this] {
+            if (!prescription_.isNew() || save()) // a number alone has nothing to begin with
+                setDefaultPrescription(prescription_.number());
+        });
         addButton(row, "btCancel", "取消默认", [] { setDefaultPrescription({}); });
         add("btFormat", "打印格式", [this] {
             const Report shown = report();

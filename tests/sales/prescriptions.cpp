@@ -744,6 +744,21 @@ TEST_P(Prescriptions, APictureIsShownStampedOnceItHasPassed) {
     EXPECT_EQ(stamped, (QList{false, true}));
 }
 
+TEST_P(Prescriptions, OnlyAStoredOneIsTheDefault) {
+    const auto defaultPatient = [] {
+        const Dataset usual = defaultPrescription(*FormDM->MainConnection);
+        return usual.isEmpty() ? QString() : usual.at(0).text("XM");
+    };
+    setDefaultPrescription(registered());
+    run->execute("update CFD_ZB set XM = '李四'");
+    dialogHook = [](QDialog& dialog) { press(dialog, "btDefault"); };
+    RegisterNewPrescription(nullptr, {});
+    EXPECT_EQ(said.value(0), "请先填写[姓名]！");
+    EXPECT_EQ(defaultPatient(), "李四");
+    RegisterNewPrescription(nullptr, "30001");
+    EXPECT_EQ(defaultPatient(), "张三");
+}
+
 TEST_P(Prescriptions, SettingsStayWhenTheirListIsRefused) {
     dialogHook = [](QDialog& dialog) {
         auto* interval = dialog.findChild<QLineEdit*>("Edit_JGSJ");
