@@ -134,11 +134,13 @@ EntryResult QualityForm::enter(const QString& field, const QString& text) {
         return enterDrug(text.trimmed(), false);
     if (field == "DWBM")
         return enterPartner(text.trimmed());
-    if (field == "ID" && !text.trimmed().isEmpty()) {
-        if (!mayLeave())
-            return refused;
-        record_.openNumber(text.trimmed());
-        showRecord();
+    if (field == "ID") {
+        if (const QString number = text.trimmed(); !number.isEmpty()) { // else it keeps its own
+            if (!mayLeave())
+                return refused;
+            record_.openNumber(number);
+            showRecord();
+        }
         return record_.head().value("ID");
     }
     return text;

@@ -12,7 +12,7 @@ static const QualityRecordKind climateSample = {
               {"RecordTime", timeOf("RecordTime")},
               {"Temperature", "Humid"},
               {"Measure", "Recorder"}},
-    .required = {"HouseCode", "DeviceName", "Measure", "Recorder", "Temperature", "Humid"},
+    .required = {"HouseCode", "DeviceName", "Temperature", "Humid", "Measure", "Recorder"},
     .offers = {{"DeviceName", storedIn("GSP_WSDCJB", "DeviceName", "HouseCode")},
                {"Measure", always({"无", "通风", "排气", "吸湿", "降温", "升温"})},
                {"Recorder", storekeepers("HouseCode")}},

@@ -694,6 +694,19 @@ TEST_P(Registers, AnApprovedNoticeStopsABatchInTheWholeDepartment) {
     EXPECT_EQ(stopped(), 0);
 }
 
+TEST_P(Registers, ANoticeKeepsItsNumber) {
+    run->execute("insert into GSP_YSD (ID, RQ) values ('N1', ?)", {FormDM->BusinessDate});
+    dialogHook = [](QDialog& dialog) {
+        type(dialog, "ID", " ");
+        EXPECT_TRUE(dialog.findChild<FieldForm*>()->finishEntry());
+        EXPECT_EQ(static_cast<QualityForm&>(dialog).record().text("ID"), "N1");
+        EXPECT_EQ(dialog.findChild<QLineEdit*>("ID")->text(), "N1");
+    };
+    QualityList list(transports);
+    press(list, "tbHZ");
+    press(list, "tbEdit");
+}
+
 TEST_P(Registers, ASoldOutDrugCanBeStoppedBeforeItComesBack) {
     run->execute(
         "insert into BM_YP (BM, MC, JP) values ('A1', '阿莫西林', 'AMXL'), ('A2', '阿莫西林片', 'AMXLP')");
