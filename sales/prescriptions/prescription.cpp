@@ -204,9 +204,10 @@ void Prescription::storeMore(Transaction& transaction) {
 }
 
 void Prescription::requireStoredLines(Database& database) const {
-    Dataset stored;
+    Dataset stored, shown = filledLines();
     stored.open(database, lines.table(), "ID = ?", {number()}, "XH");
-    if (!filledLines().sameRows(stored))
+    shown.sort("XH"); // who only reads them may have sorted them by a click
+    if (!shown.sameRows(stored))
         throw changedElsewhere();
 }
 

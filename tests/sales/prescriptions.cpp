@@ -22,6 +22,7 @@
 #include <QDialog>
 #include <QLineEdit>
 #include <QPushButton>
+#include <QTest>
 
 namespace {
 
@@ -667,7 +668,7 @@ TEST_P(Prescriptions, OnlyAnEnabledPharmacistWithHisPasswordPassesOne) {
 
 TEST_P(Prescriptions, TheReviewListLeadsThroughARemoteReview) {
     FormDM->DefaultIni.set("CFD", "SFLX", 0);
-    const QString number = registered();
+    const QString number = registered({{"A1", 2}, {"A2", 1}});
     const std::unique_ptr<QWidget> list(newReviewList(nullptr)), stale(newReviewList(nullptr));
     press(*list, "btAccept"); // not yet
     press(*list, "btSubmit");
@@ -682,7 +683,12 @@ TEST_P(Prescriptions, TheReviewListLeadsThroughARemoteReview) {
     addPharmacist("0002", "林", "执业药师");
     becomeUser("0002");
     dialogHook = [](QDialog& dialog) {
-        press(dialog, dialog.objectName() == "TFormXS_CF_Audit0" ? "btSure" : "btSubmit");
+        if (dialog.objectName() == "TFormXS_CF_Audit0")
+            return press(dialog, "btSure");
+        auto* lines = dialog.findChild<DataGrid*>("DBGridEh1");
+        QTest::mouseClick(lines->viewport(), Qt::LeftButton, {}, lines->titleRect("SL").center());
+        EXPECT_EQ(lines->cellText(0, "SL"), "1.00") << "sorted";
+        press(dialog, "btSubmit");
     };
     press(*list, "btAudit");
     EXPECT_EQ(stored(number, "SFZT, SFYS"), "4|林");
