@@ -133,6 +133,7 @@ QLayout* TFormXS_JBD::makeFigures() {
     for (const auto& [title, grid] :
          {std::pair("开单情况" + sinceWhen(), documents), {"结算情况", settlement}}) {
         grid->setReadOnly(true);
+        grid->setSortable(false);             // what is handed over is compared with what stands here
         grid->setFocusPolicy(Qt::ClickFocus); // Enter goes from the password to the cash
         figures->addWidget(new QLabel(title));
         figures->addWidget(grid);

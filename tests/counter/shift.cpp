@@ -312,6 +312,8 @@ TEST_P(ShiftWindows, TheReceiverProvesWhoHeIsAndIsTheUserOnceTheWindowCloses) {
     EXPECT_EQ(said, QStringList({"请先填写[接班人]！", "[密码]错,请重新填写!"}));
     EXPECT_EQ(run->value("select count(*) from JBD_ZB").toInt(), 0);
     form.findChild<QLineEdit*>("Edit_Password")->setText("secret");
+    const auto* documents = form.findChild<DataGrid*>("DBGridEh1");
+    QTest::mouseClick(documents->viewport(), Qt::LeftButton, {}, documents->titleRect("MC").center());
     press("btJB");
     EXPECT_EQ(said.last(), "交(接)班成功！");
     EXPECT_TRUE(contentOf(paper).contains("20.00"));
