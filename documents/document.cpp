@@ -54,10 +54,10 @@ void requireExisting(const RowView& row, const QString& field, const QVariant& c
     named.require(*FormDM->MainConnection);
 }
 
-// What later documents change of an audited one.
+// What later documents change of an audited one, and the ticks of whoever prints labels for its goods.
 const QStringList movedByOthers = {"EJS", "WJS", "YDSL", "WDSL",   "YFSL",   "WFSL", "YTSL",
                                    "ETX", "WTX", "PZH",  "ID_JBD", "ID_CFD", "NR",   "YY",
-                                   "QR",  "QRR", "QRRQ", "YS",     "YSR",    "YSRQ"};
+                                   "QR",  "QRR", "QRRQ", "YS",     "YSR",    "YSRQ", "FLAG"};
 
 void takeFields(Dataset& shown, const Dataset& stored, const QStringList& fields) {
     for (int i = 0; i < shown.count() && shown.count() == stored.count(); ++i)

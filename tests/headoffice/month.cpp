@@ -1,5 +1,6 @@
 #include "tests/support/pharmacy/month.h"
 #include "documents/received.h"
+#include "exchange/headoffice/comparison.h"
 #include "exchange/headoffice/side.h"
 #include "tests/headoffice/chain.h"
 #include "tests/support/pharmacy/agreement.h"
@@ -103,8 +104,8 @@ void takeOut(HeadOffice& office, const QString& kind, const QString& number) {
     if (receivedKind(kind + "_ZB"))
         office.unaudit(kind + "_ZB", number, true);
     else
-        for (const char* part : {"_ZB", "_MX"})
-            office.database->execute("delete from " + kind + part + " where ID = ?", {number});
+        for (const QString& part : QStringList{kind + "_ZB"} + partsOf(kind + "_ZB"))
+            office.database->execute("delete from " + part + " where ID = ?", {number});
 }
 
 void followAdvice(HeadOffice& office, const QList<ExchangeTable>& tables, const QString& advice) {

@@ -114,7 +114,8 @@ TEST_P(Receipt, AuditPutsTheBatchesOnTheShelfAndUnauditTakesThemBack) {
     later.open(receipt.number());
     EXPECT_TRUE(later.isAudited());
     EXPECT_THROW(later.remove(), Failure);
-    ASSERT_EQ(unaudit(later), "");
+    run->execute("update RKD_MX set FLAG = 'T'");
+    ASSERT_EQ(unaudit(later), "") << "its labels were printed meanwhile";
     EXPECT_EQ(stock("A1", "B1").number("KCSL"), 1);
     EXPECT_EQ(stock("A1", "B1").number("KCJE"), 2);
     EXPECT_EQ(stock("A1", "B2").number("KYSL"), 0);
