@@ -206,14 +206,15 @@ private:
     }
 
     EntryResult enter(const Row& row, const QString& field, const QString& text) {
-        if (field == "YPTM") { // the next drug may have been scanned into it
+        const bool isDrug = field == "YPBM" || (field == "YPTM" && row.isEmpty("YPBM"));
+        if (field == "YPTM" && !isDrug) { // the next drug may have been scanned into it
             const QString known = row.text("YPTM");
             if (!known.isEmpty() && !Confirm(this, "[" + row.text("YPMC") + "]的条码将由[" + known +
                                                        "]改为[" + text + "]，您确信吗?"))
                 return refused;
             queue_.setBarCode(row, text);
         }
-        if (field != "YPBM")
+        if (!isDrug)
             return text;
         if (text.isEmpty())
             return refused;
@@ -224,7 +225,7 @@ private:
         if (!drug)
             return refused;
         queue_.describe(row, drug.text("BM"));
-        return drug.value("BM");
+        return row.value(field);
     }
 
     void runCommand(int command) {

@@ -1,4 +1,6 @@
+#include "core/ui/datagrid.h"
 #include "masterdata/lookup/search.h"
+#include "members/labels/labelforms.h"
 #include "members/labels/labelqueue.h"
 #include "members/prices/pricelist.h"
 #include "members/promotions/schemes.h"
@@ -123,6 +125,17 @@ TEST_P(Pricing, AnInStoreCodeFindsOneDrug) {
     tags.addFromStock({}, true);
     tags.addFromStock({}, false);
     EXPECT_EQ(tags.rows.count(), 3);
+}
+
+TEST_P(Pricing, ABarCodeFindsItsDrugInWhicheverCellOfANewLabelItIsScanned) {
+    run->execute("update BM_YP set TM = '6901' where BM = 'A1'");
+    for (const char* field : {"YPBM", "YPTM"}) {
+        const std::unique_ptr<QWidget> window(barCodeLabelWindow(nullptr));
+        const auto* grid = window->findChild<DataGrid*>();
+        const Row label = grid->dataset()->at(0);
+        grid->entryRule(label, field, "6901");
+        EXPECT_EQ(label.text("YPBM") + label.text("YPMC"), "A1丙") << field;
+    }
 }
 
 INSTANTIATE_ON_BOTH(Pricing);
