@@ -25,6 +25,9 @@ Dataset receiptLines(const ReportRequest& asked) {
     }
     Condition where = auditedIn(asked);
     where += drug;
+    if (const Condition visible = visibleDrugs("BJ");
+        !visible.sql.isEmpty()) // others may have that name, too
+        where += {"M.YPBM in (select BM from BM_YP where " + visible.sql + ")", visible.values};
     return FormDM->MainConnection->selectMany(
         "select Z.ID, date(Z.RQ) as RQ, Z.BMMC, Z.DWMC, M.SCPH, M.YXQZ, M.SL, M.DJ, M.JE from " +
             linesOf("RKD") + " where " + where.sql + " order by M.DJ, Z.RQ, Z.ID",

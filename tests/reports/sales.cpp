@@ -84,6 +84,9 @@ TEST_P(SalesReports, PurchasePricesAreThoseOfTheListsDrug) {
     click(form, "按[药品名称]分析");
     press(form, "tbHZ");
     EXPECT_EQ(numbers(form.rows(), "DJ"), "7 8 9");
+    run->execute("update BM_YP set BJ = '*' where BM = 'A2'");
+    press(form, "tbHZ");
+    EXPECT_EQ(numbers(form.rows(), "DJ"), "7 9") << "nor those of a drug that he may not see";
 
     auto* search = form.findChild<QLineEdit*>("Edit_FilterContent");
     search->setText("DCXC");
