@@ -449,9 +449,10 @@ bool Sale::admits(const RowView& drug, Asker& asker) {
         asker.inform("此药为双轨制处方药，请凭处方或在执业药师指导下使用！");
     if (drug.text("TSFL") != ephedrine || !head().isEmpty("SFZH"))
         return true;
-    const std::optional<Buyer> buyer = SaleAsker::of(asker).identifyBuyer(
-        head().text("DWBM"), drug.text("MC"),
-        isRetail ? ShortestNumber(drug.number("XGSL")) + drug.text("JLDW") : QString());
+    const double limit = drug.number("XGSL") > 0 ? drug.number("XGSL") : ephedrineLimit;
+    const std::optional<Buyer> buyer =
+        SaleAsker::of(asker).identifyBuyer(head().text("DWBM"), drug.text("MC"),
+                                           isRetail ? ShortestNumber(limit) + drug.text("JLDW") : QString());
     if (!buyer || buyer->name.isEmpty())
         return false;
     nameBuyer(*buyer);

@@ -894,7 +894,9 @@ TEST_P(Sales, ThePostingAsksForABuyerWhomNobodyNamed) {
     run->execute("update BM_YP set TSFL = '含麻黄碱类复方制剂' where BM = 'M1'");
     struct BuyerAsker : ScriptedAsker, SaleAsker {
         std::optional<Buyer> named;
-        std::optional<Buyer> identifyBuyer(const QString&, const QString&, const QString&) override {
+        QString told;
+        std::optional<Buyer> identifyBuyer(const QString&, const QString&, const QString& limit) override {
+            told = limit;
             return named;
         }
     } cashier;
@@ -906,6 +908,7 @@ TEST_P(Sales, ThePostingAsksForABuyerWhomNobodyNamed) {
     sale.head().set("SFZH", "");
 
     EXPECT_FALSE(sale.askAboutStock(cashier));
+    EXPECT_EQ(cashier.told, "2盒") << "also when the drug has no limit of its own";
     cashier.named = Buyer{"张三", "110101199001011237", "13800000000", "东街1号"};
     EXPECT_TRUE(sale.askAboutStock(cashier));
     EXPECT_EQ(sale.head().text("SFZH"), "110101199001011237");
