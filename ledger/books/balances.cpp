@@ -11,9 +11,11 @@ Sides sidesOf(const RowView& row, const QString& debit = "JFJE", const QString& 
 
 Condition auditedVouchers(const QDate& from, const QDate& until, const LedgerAccount& of) {
     Condition condition{"Z.ID = M.ID and Z.SH = 'T' and Z.RQ >= ? and Z.RQ < ?", {from, until}};
+    // The chart may have the item below its account, and who picks it there names no item.
     if (!of.item.code.isEmpty()) {
-        condition.sql += " and M." + of.auxiliary + "BM = ?";
-        condition.values << of.item.code;
+        condition.sql +=
+            QString(" and (M.%1BM = ? or (M.%1BM = '' and ? in (M.KM2BM, M.KM3BM)))").arg(of.auxiliary);
+        condition.values << of.item.code << of.code + of.item.code;
     }
     return condition;
 }

@@ -57,6 +57,8 @@ TEST_P(Balances, ALedgerGoesOnFromTheOpeningBalance) {
     book("2026-07-02", "1131 11318", "1001", 1);
     book("2026-07-03", "1131 11318", "1001", 900, "F");
     book("2026-08-01", "1131 11318", "1001", 900);
+    // Typed by the code that the partner has in the chart.
+    run->execute("update JZPZ_MX set DWBM = '' where KM2BM = '11317'");
     const Period july{{2026, 7, 1}, {2026, 7, 31}};
     EXPECT_EQ(ledger({.code = "1131"}, july),
               QStringList({"期初余额 130 30 借 100", "汇总 6 - 借 106", "汇总 - 7 借 99",
