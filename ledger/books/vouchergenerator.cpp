@@ -113,11 +113,11 @@ void VoucherMaker::make(VoucherNumbers& numbers) {
 }
 
 double VoucherMaker::valueOf(const QString& field) const {
-    if (field != unstocked)
+    if (!field.startsWith(unstocked))
         return document_.number(field);
     double sum = 0;
     for (const RowView& row : detailsOf_.value(document_.text("ID")))
-        sum += row.text("CB") == "N" ? row.number("JE") : 0;
+        sum += row.text("CB") == "N" ? row.number(field.mid(unstocked.size())) : 0;
     return sum;
 }
 

@@ -19,7 +19,8 @@ const QString outputTax = "应交税金 - 增值税 - 销项税额";
 const QString pendingLoss = "待处理财产损溢 - 待处理流动资产损溢";
 
 // No sale takes it off the stock again, so it is a cost as soon as it is bought. Within a kit it has a value.
-const QString stocked = "ZJE-" + unstocked, costOfSales = "主营业务成本";
+const QString unstockedCost = unstocked + "JE", stocked = "ZJE-" + unstockedCost,
+              costOfSales = "主营业务成本";
 
 const std::pair<QString, QString> advance{"BJ", "T"}, settling{"BJ", "F"};
 
@@ -38,7 +39,7 @@ const QList<VoucherRule> rules = {
     {.kind = "RKD",
      .word = "记帐",
      .lines = {{Debit, Department, "库存商品", stocked},
-               {Debit, Account, costOfSales, unstocked},
+               {Debit, Account, costOfSales, unstockedCost},
                {Debit, Account, inputTax, tax},
                {Credit, Partner, "应付账款", "YJS-XJS"},
                {Credit, Methods, {}, "XJS"},
@@ -49,7 +50,7 @@ const QList<VoucherRule> rules = {
                {Debit, Methods, {}, "XJS"},
                {Debit, Account, discount, "TJE"},
                {Credit, Department, "库存商品", stocked},
-               {Credit, Account, costOfSales, unstocked},
+               {Credit, Account, costOfSales, unstockedCost},
                {Credit, Account, inputTax, tax}}},
     {.kind = "XSD",
      .word = "记帐",
@@ -93,14 +94,15 @@ const QList<VoucherRule> rules = {
     // --- stock
     {.kind = "DBD",
      .word = "记帐",
-     .lines = {{Debit, Department, "库存商品", "ZJE", WithAmount, "DR"},
-               {Credit, Department, "库存商品", "ZCB", WithAmount, "DC"},
-               {Credit, Account, "主营业务收入 - 商品调拨收入", "ZCE", WithAmount, "DC"}},
+     .lines = {{Debit, Department, "库存商品", stocked, WithAmount, "DR"},
+               {Credit, Department, "库存商品", "ZCB-" + unstocked + "DBCB", WithAmount, "DC"},
+               {Credit, Account, "主营业务收入 - 商品调拨收入", "ZCE-" + unstocked + "DBCE", WithAmount,
+                "DC"}},
      .filter = "QR = 'T'"},
     {.kind = "BSD",
      .word = "记帐",
-     .lines = {{Debit, Account, pendingLoss, "ZJE", Always},
-               {Credit, Department, "库存商品", "ZJE", Always}}},
+     .lines = {{Debit, Account, pendingLoss, stocked, Always},
+               {Credit, Department, "库存商品", stocked, Always}}},
     {.kind = "BYD",
      .word = "记帐",
      .lines = {{Debit, Department, "库存商品", "ZJE", Always},
@@ -117,8 +119,8 @@ const QList<VoucherRule> rules = {
      .word = "记帐",
      .lines = {{Credit, Account, "其它应付款－组装费用", "FY"},
                {Debit, Department, "库存商品", "FY"},
-               {Credit, Account, costOfSales, unstocked},
-               {Debit, Department, "库存商品", unstocked}}},
+               {Credit, Account, costOfSales, unstockedCost},
+               {Debit, Department, "库存商品", unstockedCost}}},
     {.kind = "LLD",
      .word = "记帐",
      .lines = {{Debit, Account, "生产成本", "ZJE", Always}, {Credit, Account, "原材料", "ZJE", Always}},
@@ -190,13 +192,23 @@ QString unbooked(const VoucherRule& rule) {
     QStringList conditions = {"SH = 'T'", "PZH = ''"}, amounts;
     if (!rule.filter.isEmpty())
         conditions << rule.filter;
+    const auto valueOf = [&](const QString& field) {
+        return field.startsWith(unstocked)
+                   ? QString(
+                         "coalesce((select sum(M.%1) from %2_MX M where M.ID = %2_ZB.ID and M.CB = 'N'), 0)")
+                         .arg(field.mid(unstocked.size()), rule.kind)
+                   : "coalesce(" + field + ", 0)";
+    };
     for (const VoucherLine& line : rule.lines + rule.cost) {
         if (line.to == Details || line.to == Departments) // amounts that may cancel out in the header
             return conditions.join(" and ");
+        QStringList values;
         for (const QString& field : line.amount.split('-', Qt::SkipEmptyParts))
-            amounts << (field == unstocked
-                            ? "ID in (select ID from " + rule.kind + "_MX where CB = 'N' and JE <> 0)"
-                            : "coalesce(" + field + ", 0) <> 0");
+            values << valueOf(field);
+        if (line.amount.contains(unstocked)) // it may be all that there is
+            values = {"round(" + values.join(" - ") + ", 4)"};
+        for (const QString& value : std::as_const(values))
+            amounts << value + " <> 0";
     }
     amounts.removeDuplicates();
     return conditions.join(" and ") + " and (" + amounts.join(" or ") + ")";

@@ -21,8 +21,8 @@ enum class Written {
     Turned, // always; an amount that isn't above zero changes sides
 };
 
-// An amount that the header hasn't: what the lines say of goods that no stock is kept of.
-inline const QString unstocked = "NJE";
+// Begins an amount that the header hasn't: what the lines say in this column of goods without stock.
+inline const QString unstocked = "N.";
 
 struct VoucherLine {
     Side side;
