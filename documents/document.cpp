@@ -14,6 +14,7 @@
 #include "documents/lockedrows.h"
 #include "documents/received.h"
 #include "documents/sources.h"
+#include "masterdata/lookup/places.h"
 
 Failure changedElsewhere() {
     return Failure("该单已被其他用户修改，请重新打开！");
@@ -90,14 +91,17 @@ void copyChanged(const RowView& row, const QStringList& fields, const Row& store
 }
 
 // As in lists: a transfer is everybody's who has one of its two departments. Nobody needs the right to his
-// own department for what he has made there.
+// own department, or to the one that keeps its stock, for what he has made there.
 void requireDepartment(const RowView& header) {
     QStringList departments;
     for (const char* field : {"BMBM", "DCBMBM", "DRBMBM"})
         if (header.has(field) && !header.isEmpty(field))
             departments << header.text(field);
-    if (!departments.isEmpty() && std::ranges::none_of(departments, hasDepartment) &&
-        !(departments.contains(FormDM->UserDeptCode) && isOwnName(header.text("ZDR"))))
+    if (departments.isEmpty() || std::ranges::any_of(departments, hasDepartment))
+        return;
+    const QString& own = FormDM->UserDeptCode;
+    if (!isOwnName(header.text("ZDR")) ||
+        (!departments.contains(own) && !departments.contains(OwningDeptCode(own))))
         throw Failure("对不起，您没有该单据所属部门的权限！\n\n请在[系统维护->权限设置->部门]中设置！");
 }
 

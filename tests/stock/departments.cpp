@@ -5,6 +5,7 @@
 #include "sales/sale.h"
 #include "sales/salesreturn.h"
 #include "stock/assembly/assembly.h"
+#include "stock/counting/stocktaking.h"
 #include "stock/simplestock.h"
 #include "stock/transfer/transfer.h"
 #include "stock/unpacking/unpacking.h"
@@ -175,6 +176,20 @@ TEST_P(Departments, GoodsThatStayInTheirDepartmentEarnNothing) {
     transfer.enterScan("6901", asker);
     ASSERT_EQ(audit(transfer), "");
     EXPECT_EQ(run->value("select sum(KCJE) from KC_KCDTB where BMBM = '01'").toDouble(), 45);
+}
+
+// Its stock and prices are those of its shop.
+TEST_P(Departments, WhoWorksForASectionOpensAgainWhatHeHasMade) {
+    run->execute("insert into BM_BM (BM, MC, FL, LX) values ('0209', '诊室', '02', '科室')");
+    run->becomeEmployee("0009", "", "'PDD1','PDD2'", "'0209'", "'SEE_ALL_DJ'");
+    FormDM->UserDeptCode = "0209";
+    Stocktaking count;
+    count.startNew();
+    count.save(SaveMode::Button);
+    EXPECT_EQ(count.head().text("BMBM"), "02");
+    EXPECT_EQ(refusalOf([&] { count.open(count.number()); }), "");
+    run->execute("update PDD_ZB set ZDR = '别人'");
+    EXPECT_NE(refusalOf([&] { count.open(count.number()); }), "");
 }
 
 } // namespace
