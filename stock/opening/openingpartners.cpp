@@ -156,12 +156,19 @@ Document::Entry OpeningPartnerBalances::enterCell(const Row& line, const QString
 }
 
 void OpeningPartnerBalances::cellChanged(const Row& line, const QString& field) {
-    if (field == "KXLX")
+    if (field == "KXLX") {
         line.set("JSQZ", line.text(field).startsWith("应") ? QVariant(FormDM->BusinessDate) : QVariant());
-    else if (field == "YJS" || field == "EJS")
+        line.set("EJS", {});
+    } else if (field == "YJS" || field == "EJS") {
         line.set("WJS", line.number("YJS") - line.number("EJS"));
-    else if (field == "BMBM")
+    } else if (field == "BMBM") {
         line.set("BMMC", LookupName("BM_BM", line.text(field)));
+    }
+    // What a member has spent, nobody types: it is what he hasn't left.
+    if ((field == "KXLX" || field == "WJS") && line.text("KXLX").startsWith("会员")) {
+        line.set("YJS", std::max(line.number("YJS"), line.number("WJS")));
+        line.set("EJS", line.number("YJS") - line.number("WJS"));
+    }
 }
 
 void OpeningPartnerBalances::removeLine(const Row& line) {

@@ -361,4 +361,25 @@ TEST_P(Counting, OpeningDebtsReachPartnerAndAccountsAndStayOnceSettled) {
     EXPECT_THROW(stale.save(SaveMode::Button), Failure) << "that window doesn't know what was settled";
 }
 
+TEST_P(Counting, WhatAMemberHasSpentFollowsFromWhatHeHasLeft) {
+    run->execute("insert into BM_WLDW (BM, MC, DWLX) values ('Q8', '会员', 3)");
+    OpeningPartnerBalances opening;
+    opening.startNew();
+    for (const auto& [kind, collected] : {std::pair("会员充值", "500"), {"会员积分", "0"}}) {
+        const Row line = opening.lines.at(opening.lines.count() - 1);
+        for (const auto& [field, text] :
+             {std::pair("DWBM", "Q8"), {"KXLX", kind}, {"BMBM", "01"}, {"YJS", collected}, {"WJS", "300"}})
+            type(opening, line, field, text);
+        line.set("JBRMC", "张三");
+        opening.appendLine();
+    }
+    ASSERT_EQ(audit(opening), "");
+    EXPECT_EQ(linesOf(*FormDM->MainConnection,
+                      "select CARD_CZ, CARD_XF, CARD_YE, LJJF, DXJF, SYJF from BM_WLDW "
+                      "where BM = 'Q8'"),
+              "500 200 300 300 0 300");
+    type(opening, opening.lines.at(0), "KXLX", "预收账款");
+    EXPECT_EQ(opening.lines.at(0).number("EJS"), 0) << "that would be settled";
+}
+
 } // namespace
