@@ -137,18 +137,17 @@ void PurchaseDocument::requireSource(const QString& code) const {
         throw stepIsMissing();
 }
 
-void PurchaseDocument::requireStepBefore(const QString& drug) const {
+void PurchaseDocument::requireStepBefore() const {
     if (!FormDM->GspCheck || terms.step.isEmpty())
         return;
     for (int i = 0; i < lines.count(); ++i)
-        if (const RowView line = lines.at(i);
-            isStepBefore(line.text("LYLX")) && (drug.isEmpty() || line.text("YPBM") == drug))
+        if (isStepBefore(lines.at(i).text("LYLX")))
             return;
     throw stepIsMissing();
 }
 
 void PurchaseDocument::requireHeaderForDrugs() const {
-    requireStepBefore({});
+    requireStepBefore();
     if (terms.buys)
         requireFilled(head(), "DWBM", "供货商");
     requireFilled(head(), "BMBM", "部门");
@@ -159,7 +158,6 @@ bool PurchaseDocument::admits(const RowView& drug, Asker&) {
         return true;
     if (!drug.flag("QY_FLAG"))
         throw Failure("[" + drug.text("MC") + "]已停用！");
-    requireStepBefore(drug.text("BM"));
     if (!isInScope(drug, FormDM->CompanyScope))
         throw Failure("该药品不属于本企业的经营范围！");
     if (!isInScope(drug, supplierScope_))

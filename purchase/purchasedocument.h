@@ -20,7 +20,7 @@ public:
         QList<Source> sources;
         bool buys = true;           // supplier and drugs must be approved and within their scopes
         bool needsSupplier = false; // a default one that doesn't exist gives way to the first
-        // Where the quality rules hold, only drugs are entered that came from such a source.
+        // Where the quality rules hold, drugs are entered only beside those that came from such a source.
         QString step = {}, stepBefore = {}, sourceNames = {};
     };
 
@@ -80,7 +80,7 @@ private:
     double discount() const { return header.has("ZDZK") ? head().number("ZDZK") : 100; }
     bool isStepBefore(const QString& source) const;
     Failure stepIsMissing() const;
-    void requireStepBefore(const QString& drug) const; // empty: any
+    void requireStepBefore() const;
     void requireSupplier(const QString& code, const QString& name) const;
     Dataset readScope();
     void readSupplier(); // by his code, and nothing else that follows from him

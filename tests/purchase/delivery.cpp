@@ -58,6 +58,8 @@ TEST_P(Delivery, UnderTheQualityRulesEachStepCopiesTheOneBefore) {
     EXPECT_TRUE(refusalOf([&] { copy(receipt, order); }).startsWith("根据GSP要求"));
     note.enterForAll("QYWD", "4");
     copy(note, order);
+    EXPECT_EQ(refusalOf([&] { note.enterScan("6903", asker); }), "") << "it lay beside what was ordered";
+    note.removeLine(note.lines.current());
     EXPECT_EQ(note.lines.at(0).number("QYWD"), 4);
     EXPECT_EQ(audit(note), "当前行的[有效期至]还没有填写呢！");
     type(note, note.lines.at(0), "SCPH", "B1");
