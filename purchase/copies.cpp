@@ -95,11 +95,11 @@ bool wasAdjusted(const PriceChange& typed, double now, const QDate& since) {
 
 void PurchaseDocument::addAll(const std::function<void()>& add) {
     requireFilled(head(), "BMBM", "部门");
-    const std::tuple before(lines, codes, sources);
+    const std::tuple before(header, lines, codes, sources);
     try {
         add();
     } catch (const Failure&) {
-        std::tie(lines, codes, sources) = before;
+        std::tie(header, lines, codes, sources) = before;
         throw;
     }
     goToLine(0);
@@ -209,6 +209,8 @@ QString PurchaseDocument::copyNetworkCodes(const QJsonArray& packs, const QStrin
     QString unknown, last;         // the drug and batch of the line before
     QHash<QString, Dataset> drugs; // by the product that a code begins with
     addAll([&] {
+        if (!sender.isEmpty()) // goods cost what he charged last
+            head().set("DWBM", sender.at(0).value("BM"));
         for (const QJsonValue& value : packs) {
             const Element pack(value);
             const QString code = pack.text("code"), product = code.left(7);
@@ -239,9 +241,7 @@ QString PurchaseDocument::copyNetworkCodes(const QJsonArray& packs, const QStrin
         }
         copied.requireAny();
     });
-    if (!sender.isEmpty()) {
-        head().set("DWBM", sender.at(0).value("BM"));
+    if (!sender.isEmpty())
         readSupplier();
-    }
     return unknown;
 }

@@ -382,6 +382,17 @@ TEST_P(Delivery, NetworkCodesMakeALineForEachBatch) {
     EXPECT_EQ(receipt.codes.count(), 3);
     EXPECT_EQ(receipt.head().text("DWBM"), "10002");
 
+    run->execute("insert into BM_WLDW (BM, MC, DWLX, DWBH) values ('10003', '康源医药', 1, 'E3')");
+    run->execute("insert into RKD_ZB (ID, RQ, DWBM) values ('R2', '2026-01-01', '10002'), "
+                 "('R3', '2026-01-01', '10003')");
+    run->execute("insert into RKD_MX (ID, XH, YPBM, SL, DJ) values ('R2', 1, 'A1', 1, 9), "
+                 "('R3', 1, 'A1', 1, 7)");
+    GoodsReceipt ofAnother;
+    begin(ofAnother);
+    ofAnother.copyNetworkCodes({pack(product + "6", "B1")}, "E3", "U3");
+    EXPECT_EQ(ofAnother.head().text("DWMC"), "康源医药");
+    EXPECT_EQ(ofAnother.lines.at(0).number("DJ"), 7) << "what its sender charged last";
+
     Arrival acceptance(acceptanceKind); // keeps no codes
     begin(acceptance);
     const QJsonArray packs{pack(product + "4", "B1"), pack(product + "5", "B2")};

@@ -162,6 +162,21 @@ TEST_P(Purchasing, WhatHasArrivedIsNotExpectedAgain) {
         << asker.questions.last().toStdString();
 }
 
+TEST_P(Purchasing, AnOrderStaysAsLongAsItsGoodsAreBeingEntered) {
+    PurchaseOrder order;
+    begin(order, "M1", "10");
+    ASSERT_EQ(audit(order), "");
+    GoodsReceipt receipt;
+    receipt.startNew();
+    receipt.copyDocument(receipt.terms.sources[0], order.number());
+    receipt.save(SaveMode::Button);
+    ASSERT_EQ(unaudit(order), "");
+    EXPECT_EQ(refusalOf([&] { order.remove(); }),
+              "该单已被采购入库单(" + receipt.number() + ")引用，不能删除！");
+    receipt.remove();
+    EXPECT_EQ(refusalOf([&] { order.remove(); }), "");
+}
+
 TEST_P(Purchasing, AnExcessDeliveryIsNotCopiedAsANegativeQuantity) {
     PurchaseOrder order;
     begin(order, "M1", "10");
