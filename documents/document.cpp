@@ -13,6 +13,7 @@
 #include "core/ui/entry.h"
 #include "documents/lockedrows.h"
 #include "documents/received.h"
+#include "documents/rowsbykey.h"
 #include "documents/sources.h"
 #include "masterdata/lookup/places.h"
 
@@ -504,6 +505,12 @@ void Document::save(SaveMode mode) {
     }
 }
 
+// Lines are compared with the stored ones place by place.
+static void sortAsStored(Document& document) {
+    if (document.kind.lines)
+        sortBy(document.lines, document.kind.lines->order);
+}
+
 bool Document::hasChangedOpenFields() const {
     const auto anyChanged = [](const RowView& row, const QStringList& fields) {
         return std::ranges::any_of(fields, [&](const QString& field) { return isChanged(row, field); });
@@ -517,6 +524,7 @@ bool Document::hasChangedOpenFields() const {
 // Later documents move the other fields of an audited one, so none of those is written back.
 void Document::storeOpenFields() {
     Dataset saved;
+    sortAsStored(*this);
     change([&](Transaction& transaction, const Dataset& stored) {
         if (stored.isEmpty() || !stored.at(0).flag("SH"))
             throw Failure("该单已被其他用户审核、取消审核或删除，请重新打开！");
@@ -611,6 +619,7 @@ bool Document::learnOutcome() try {
     Database& database = *FormDM->MainConnection;
     Dataset stored;
     stored.open(database, header.table(), "ID = ?", {number()});
+    sortAsStored(*this);
     const bool sameLines = lines.sameRows(storedLines(database));
     inDoubt_ = false;
     // Somebody else may have taken a new document's number meanwhile.
@@ -768,6 +777,7 @@ void Document::tellPosted(Posting posting) {
 // back what others have left of it.
 void Document::requireStored(Transaction& transaction) {
     const Dataset stored = lockedHeader(transaction), rows = storedLines(transaction.database());
+    sortAsStored(*this);
     if (isAudited()) {
         takeFields(header, stored, movedByOthers + kind.openWhenAudited.header);
         takeFields(lines, rows, movedByOthers + kind.openWhenAudited.lines);
@@ -792,6 +802,7 @@ void Document::remove() {
     if (isNew()) // somebody else may have saved another one under its number
         return close();
     const QString removed = number();
+    sortAsStored(*this);
     FormDM->MainConnection->write([&](Transaction& transaction) {
         const Dataset stored = lockedHeader(transaction);
         if (!stored.isEmpty() && stored.at(0).flag("SH"))

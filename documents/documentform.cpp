@@ -14,6 +14,7 @@
 #include "core/ui/leaving.h"
 #include "core/ui/messages.h"
 #include "documents/dialogs/dialogs.h"
+#include "documents/rowsbykey.h"
 
 #include <QBoxLayout>
 #include <QCloseEvent>
@@ -544,9 +545,7 @@ bool DocumentForm::lacksRight(const QString& action) {
 static void sortAsStored(Document& document, const DataGrid* grid) {
     if (!grid || !grid->isReadOnly() || !document.kind.lines)
         return;
-    const QStringList fields = document.kind.lines->order.split(", ");
-    for (auto field = fields.rbegin(); field != fields.rend(); ++field)
-        document.lines.sort(*field);
+    sortBy(document.lines, document.kind.lines->order);
 }
 
 void DocumentForm::save() {

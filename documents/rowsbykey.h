@@ -1,6 +1,13 @@
 #pragma once
 #include "documents/lockedrows.h"
 
+// As a query would order them, however a click on a title has sorted them.
+inline void sortBy(Dataset& rows, const QString& order) {
+    const QStringList fields = order.split(", ");
+    for (auto field = fields.rbegin(); field != fields.rend(); ++field)
+        rows.sort(*field);
+}
+
 // Finds rows by the keyText() of one field, where a search for each of thousands of lines would take too
 // long.
 inline QHash<QString, Row> rowsByKey(Dataset& rows, const char* field) {

@@ -89,6 +89,27 @@ TEST_P(DocumentCore, OfAnAuditedDocumentOnlyTheOpenFieldsAreSaved) {
               "该单已被其他用户审核、取消审核或删除，请重新打开！");
 }
 
+// A click on a title sorts the lines that are shown.
+TEST_P(DocumentCore, SortedLinesAreNoChangeBySomebodyElse) {
+    Document document(order());
+    document.startNew();
+    document.enter(document.lines.current(), "YPBM", "A1", asker);
+    document.enter(document.appendLine(), "YPBM", "A2", asker);
+    const auto sortedByAClick = [&]() -> Document& {
+        document.lines.sort("YPBM", true);
+        return document;
+    };
+    ASSERT_EQ(audit(document), "");
+    sortedByAClick().enter("BZ", "急", asker);
+    document.save(SaveMode::Button);
+    EXPECT_EQ(run->value("select BZ from DHD_ZB").toString(), "急");
+    sortedByAClick().save(SaveMode::BeforeOutput);
+    EXPECT_EQ(unaudit(sortedByAClick()), "");
+    EXPECT_EQ(run->value("select YPBM from DHD_MX where XH = 1").toString(), "A1");
+    sortedByAClick().remove();
+    EXPECT_EQ(run->value("select count(*) from DHD_MX").toInt(), 0);
+}
+
 // Its window may have been open for hours.
 TEST_P(DocumentCore, ThePaperSaysWhatIsStillOpenNow) {
     Document document(order());

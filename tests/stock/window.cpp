@@ -1,5 +1,6 @@
 #include "core/ui/datagrid.h"
 #include "masterdata/dialogs.h"
+#include "stock/counting/stocktaking.h"
 #include "stock/forms.h"
 #include "stock/simplestockform.h"
 #include "tests/support/documents/windowtest.h"
@@ -76,6 +77,27 @@ TEST_P(StockWindow, WhatIsMissingIsWhereTheNextTextGoes) {
     EXPECT_TRUE(QTest::qWaitFor([&] { return QApplication::focusWidget() != drug; }));
     enter("0101");
     EXPECT_EQ(form->document().head().text("CKBM"), "0101");
+}
+
+TEST_P(StockWindow, ACountSortedByAClickCanBeDeleted) {
+    run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL, KYSL, KCJE, CBJJ) values "
+                 "('01', '0101', 'A1', 'B1', 4, 4, 4, 1), ('01', '0101', 'A1', 'B2', 3, 3, 3, 1)");
+    auto* form = dynamic_cast<DocumentForm*>(stocktakingForm(nullptr));
+    show(form);
+    press(Qt::Key_A, Qt::AltModifier);
+    dynamic_cast<Stocktaking&>(form->document()).generateFromBook({});
+    press(Qt::Key_S, Qt::AltModifier);
+    EXPECT_EQ(lastSaid(), "保存成功！");
+    const auto* grid = form->findChild<DataGrid*>("DBGridEh1");
+    QTest::mouseClick(grid->viewport(), Qt::LeftButton, {}, grid->titleRect("ZMSL").center());
+    EXPECT_EQ(grid->cellText(0, "ZMSL"), "3.00") << "sorted";
+    QString said;
+    messageBoxHook = [&](const QString& text, QMessageBox::StandardButtons) {
+        said = text;
+        return QMessageBox::Yes;
+    };
+    press(Qt::Key_D, Qt::AltModifier);
+    EXPECT_EQ(said, "删除成功！");
 }
 
 TEST_P(StockWindow, ANewDocumentOffersWhatOthersHaveEnteredMeanwhile) {
