@@ -35,7 +35,10 @@ void PaymentDocument::fillNewHeader(const Row& header) {
 }
 
 void PaymentDocument::takePartner(const RowView& partner) {
+    const QString before = head().text("DWBM");
     DepartmentDocument::takePartner(partner);
+    if (!before.isEmpty() && head().text("DWBM") != before) // it was agreed with him alone
+        head().set("TJE", QVariant());
     loadOpenDocuments();
 }
 
@@ -154,8 +157,9 @@ void PaymentDocument::checkHeader() {
         throw CheckFailure(money + "不能大于" + total + "！", "ZJE");
     if (settledTotal() >= 0 && std::max(reduction, header.number("TJE")) > settledTotal())
         throw CheckFailure("[调减]不能大于" + total + "！", "TJE");
-    // What somebody with the right has written down stays.
-    if (snapped(reduction - header.stored("TJE").toDouble()) > 0.01 && !hasOtherRight("JETJ"))
+    // What somebody with the right has written down for this partner stays.
+    const bool isHis = header.value("DWBM") == header.stored("DWBM");
+    if (snapped(reduction - (isHis ? header.stored("TJE").toDouble() : 0)) > 0.01 && !hasOtherRight("JETJ"))
         throw CheckFailure(money + "不能小于" + total + "！", "ZJE");
     header.set("TJE", reduction);
 }

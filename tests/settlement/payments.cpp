@@ -203,6 +203,26 @@ TEST_P(Payments, WhatIsForgivenIsSettledToo) {
     EXPECT_EQ(audit(receipt), "[实收金额]不能小于[收款合计]！") << "he may not forgive anything";
 }
 
+TEST_P(Payments, WhatOneCustomerWasForgivenTheNextOneOwes) {
+    run->execute("insert into BM_WLDW (BM, MC, DWLX) values ('20001', '诊所', 2)");
+    sale("S1", 100);
+    sale("S2", 100);
+    run->execute("update XSD_ZB set DWBM = '20001' where ID = 'S2'");
+    PaymentDocument receipt(receiptKind);
+    begin(receipt);
+    receipt.allocate();
+    enter(receipt, "ZJE", 95);
+    ASSERT_EQ(audit(receipt), "");
+    ASSERT_EQ(unaudit(receipt), "");
+    run->becomeEmployee("0101", {}, "'SKD1''SKD2''SKD6''SKD7'", "'01'", "'SEE_ALL_DJ'");
+    receipt.enter("DWBM", "20001", asker);
+    receipt.allocate();
+    EXPECT_EQ(receipt.settledTotal(), 95);
+    type(receipt, receipt.lines.at(0), "XJS", "100");
+    enter(receipt, "ZJE", 95);
+    EXPECT_EQ(audit(receipt), "[实收金额]不能小于[收款合计]！");
+}
+
 TEST_P(Payments, NothingIsSettledTwice) {
     sale("S1", 100);
     sale("S2", -30);
