@@ -123,7 +123,9 @@ void PurchaseDocument::checkHeader() {
 // --- drugs
 
 bool PurchaseDocument::isStepBefore(const QString& source) const {
-    return !source.isEmpty() && !isBill(source) && terms.sourceNames.contains(documentKind(source).title);
+    if (isBill(source))
+        return terms.stepBefore == "采购";
+    return !source.isEmpty() && terms.sourceNames.contains(documentKind(source).title);
 }
 
 Failure PurchaseDocument::stepIsMissing() const {
@@ -132,8 +134,7 @@ Failure PurchaseDocument::stepIsMissing() const {
 }
 
 void PurchaseDocument::requireSource(const QString& code) const {
-    const bool isPurchase = isBill(code) && terms.stepBefore == "采购";
-    if (FormDM->GspCheck && !terms.step.isEmpty() && !isPurchase && !isStepBefore(code))
+    if (FormDM->GspCheck && !terms.step.isEmpty() && !isStepBefore(code))
         throw stepIsMissing();
 }
 
@@ -195,6 +196,18 @@ void PurchaseDocument::takeDrug(const RowView& drug, DrugEntry entry, Asker&) {
     if (!priceAsCopied(line))
         priceLine(line, expectedPrice(drug));
     recalculateTotals();
+}
+
+// The same drug beside it, perhaps as another batch, came with what the line was copied from, too.
+void PurchaseDocument::removeLine(const Row& line) {
+    const bool isCopied = terms.buys && !isAudited() && line && line.has("LYID") && !line.isEmpty("LYID");
+    for (int i = 0; i < lines.count() && isCopied; ++i)
+        if (const Row other = lines.at(i);
+            other.isEmpty("LYID") && other.value("YPBM") == line.value("YPBM")) {
+            tie(other, line.text("LYLX"), line.text("LYID"), line.integer("LYXH"));
+            break;
+        }
+    GoodsDocument::removeLine(line);
 }
 
 // What was ordered may come in several batches, and all of them cost what was agreed.

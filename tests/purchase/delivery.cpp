@@ -90,6 +90,30 @@ TEST_P(Delivery, UnderTheQualityRulesEachStepCopiesTheOneBefore) {
     EXPECT_NE(refusalOf([&] { receipt.enterScan("6901", asker); }), "") << "the copy opened only that one";
 }
 
+// One scans what has come and takes the copied lines off.
+TEST_P(Delivery, WhatLiesBesideACopiedLineTakesItsPlace) {
+    FormDM->GspCheck = true;
+    run->execute("insert into GSP_FirstEnterprise (DWBM, SHR) values ('10002', '王五')");
+    PurchaseOrder order;
+    begin(order);
+    add(order, "M1", "5");
+    ASSERT_EQ(audit(order), "");
+    Arrival acceptance(acceptanceKind);
+    GoodsReceipt receipt, again;
+    const PurchaseDocument* before = &order;
+    for (PurchaseDocument* document : std::initializer_list<PurchaseDocument*>{&acceptance, &receipt}) {
+        begin(*document);
+        copy(*document, *before);
+        add(*document, "M1", "5");
+        document->removeLine(document->lines.at(0));
+        ASSERT_EQ(audit(*document), "");
+        before = document;
+    }
+    EXPECT_EQ(run->value("select WDSL from DHD_MX").toDouble(), 0);
+    begin(again);
+    EXPECT_TRUE(refusalOf([&] { copy(again, acceptance); }).contains("不能再次引用"));
+}
+
 TEST_P(Delivery, WhatIsOwedOfAnOrderIsThatLineWhoseGoodsAreMissing) {
     PurchaseOrder order;
     begin(order);
