@@ -174,11 +174,9 @@ void Sale::takePrescription(const QString& number, Asker& asker) {
                 GoodsDocument::removeLine(lines.at(i));
         dropPrescriptions();
         nameBuyer(*buyer);
-        if (!prescribed.isEmpty()) {
-            requireSource(database, kind.code, "CFD", number);
-            addSource(sources, kind.code, this->number(), "CFD", number);
-            markSources(head(), kind.code, sources);
-        }
+        requireSource(database, kind.code, "CFD", number);
+        addSource(sources, kind.code, this->number(), "CFD", number);
+        markSources(head(), kind.code, sources);
         leaveOutOrdered(prescribed);
         addLines(prescribed, drugs);
     } catch (const Failure&) {

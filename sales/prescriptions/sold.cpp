@@ -50,6 +50,12 @@ QStringList drugsIn(const Dataset& prescribed) {
     return drugs;
 }
 
+// Other prescriptions are made after it, and outlast the sale that it was generated for.
+bool isDefault(Database& database, const QString& prescription) {
+    const Dataset usual = defaultPrescription(database);
+    return !usual.isEmpty() && usual.at(0).text("ID") == prescription;
+}
+
 } // namespace
 
 QString contentText(const Dataset& saleLines) {
@@ -100,8 +106,9 @@ QString GeneratePrescriptionDoc(Transaction& transaction, const Row& sale, const
 
 bool dropGeneratedPrescription(Database& database, const Row& sale) {
     const QString number = sale.text("ID_CFD");
-    if (number.isEmpty() || !database.execute("delete from CFD_ZB where ID = ? and ID_XSD = ? and SFZT = '1'",
-                                              {number, sale.text("ID")}))
+    if (number.isEmpty() || isDefault(database, number) ||
+        !database.execute("delete from CFD_ZB where ID = ? and ID_XSD = ? and SFZT = '1'",
+                          {number, sale.text("ID")}))
         return false;
     database.execute("delete from CFD_MX where ID = ?", {number});
     sale.set("ID_CFD", "");
@@ -148,6 +155,10 @@ void dropReplacedPrescription(Database& database, const QString& sale, const QSt
         "L.LYLX = 'CFD' and L.LYID = C.ID and L.DJID <> ?)",
         {sale, prescription, sale}, "CFD_ZB");
     for (int i = 0; i < replaced.count(); ++i) {
+        if (isDefault(database, replaced.at(i).text("ID"))) {
+            database.execute("update CFD_ZB set ID_XSD = '' where ID = ?", {replaced.at(i).value("ID")});
+            continue;
+        }
         for (const char* table : {"CFD_MX", "CFD_ZB"})
             database.execute(QString("delete from %1 where ID = ?").arg(table), {replaced.at(i).value("ID")});
         markChanged(database, "CFD_ZB", replaced.at(i).text("ID"));

@@ -323,6 +323,16 @@ TEST_P(Prescriptions, ReplaceTheLinesOfASaleAtTheirMarkup) {
     EXPECT_EQ(stored(sale.head().text("ID_CFD"), "YY") + stored(number, "YY"), "TF");
 }
 
+TEST_P(Prescriptions, ThatArePhotographsAloneAreRememberedByTheirSale) {
+    const QString number = passed({});
+    Sale sale;
+    sale.startNew();
+    sale.takePrescription(number, asker);
+    sale.enterScan("6901", asker);
+    ASSERT_EQ(audit(sale), "");
+    EXPECT_EQ(stored(sale.number(), "ID_CFD", "XSD_ZB") + stored(number, "YY"), number + "T");
+}
+
 TEST_P(Prescriptions, CoverWhatTheirPatientHasOrdered) {
     FormDM->PrescriptionRequired = true;
     SalesOrder order;
@@ -577,6 +587,24 @@ TEST_P(Prescriptions, AGeneratedOneGoesWithItsReason) {
     const QDate today = FormDM->BusinessDate;
     registerPrescription(salesNeedingPrescriptions({today, today}, "%", false).at(0), passed());
     EXPECT_EQ(generated(), "") << "the customer has brought his";
+}
+
+TEST_P(Prescriptions, TheDefaultOutlastsTheSaleThatItWasGeneratedFor) {
+    run->execute("update GG_XTBL set GenerateCFD_HT = 'T'");
+    setDefaultPrescription(registered());
+    Sale sale, other;
+    sale.startNew();
+    sale.enterScan("6901", asker);
+    ASSERT_EQ(audit(sale), "");
+    const QString usual = sale.head().text("ID_CFD");
+    setDefaultPrescription(usual);
+    ASSERT_EQ(unaudit(sale) + audit(sale), "");
+    EXPECT_EQ(sale.head().text("ID_CFD"), usual);
+    ASSERT_EQ(unaudit(sale), "");
+    sale.remove();
+    other.startNew();
+    other.enterScan("6901", asker);
+    EXPECT_EQ(audit(other), "");
 }
 
 TEST_P(Prescriptions, WhatTheTillHasGeneratedTheOfficeKeepsForTheSale) {
