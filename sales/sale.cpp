@@ -522,11 +522,12 @@ double Sale::boughtWith(const RowView& line, const char* common, const char* qua
 }
 
 // "" unless this buyer gets more of the drug than one person may have. Whoever buys wholesale isn't one.
-QString Sale::purchaseLimitRefusal(const RowView& line) const {
+QString Sale::purchaseLimitRefusal(const RowView& line, double more) const {
     if (head().text("LX") != "零售")
         return {};
     if (needsPrescription(line) && !wasBooked(line)) {
-        const QString refusal = prescriptionRefusal(line, line.text("YPBM"), boughtWith(line, "YPBM", "XS"));
+        const QString refusal =
+            prescriptionRefusal(line, line.text("YPBM"), boughtWith(line, "YPBM", "XS") + more);
         if (!refusal.isEmpty())
             return refusal;
     }
@@ -534,7 +535,7 @@ QString Sale::purchaseLimitRefusal(const RowView& line) const {
     const double limit = byDay ? ephedrineLimit : line.number("XGSL");
     if (limit == 0)
         return {};
-    const double now = boughtWith(line, byDay ? "TSFL" : "YPBM", "SL");
+    const double now = boughtWith(line, byDay ? "TSFL" : "YPBM", "SL") + more;
     double before = 0;
     if (byDay) {
         Database& database = *FormDM->MainConnection;
@@ -670,6 +671,17 @@ void Sale::cellChanged(const Row& line, const QString& field) {
         return;
     takeCost(line, stock.at(0), FormDM->AllowNegativeStock);
     recalculateTotals();
+}
+
+// What nobody can hand out holds up no sale: what came with a drug and is lacking, and a piece more than this
+// buyer may have.
+bool Sale::mayRemove(const RowView& line) const {
+    if (SalesDocument::mayRemove(line))
+        return true;
+    if (givenWith(line).isEmpty())
+        return line.number("SL") == 0 && !purchaseLimitRefusal(line, 1).isEmpty();
+    const double left = batches_.of(line, {.saleable = true, .mayLack = true}).sum("KYSL");
+    return line.text("CB") != "N" && !FormDM->AllowNegativeStock && snapped(left - line.number("SL")) < 0;
 }
 
 void Sale::removeLine(const Row& line) {

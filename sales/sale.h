@@ -43,6 +43,7 @@ protected:
     void opened() override;
     Entry enterField(const QString& field, const QString& text, Asker& asker) override;
     Entry enterCell(const Row& line, const QString& field, const QString& text, Asker& asker) override;
+    bool mayRemove(const RowView& line) const override;
     bool accepts(const RowView& customer, Asker& asker) override;
     void takePartner(const RowView& customer) override;
     void takePaymentTerm(const RowView& customer) override;
@@ -89,7 +90,7 @@ private:
     bool raiseRepeated(const QString& drug, DrugEntry entry, const Pack& pack, Asker& asker);
     void nameBuyer(const Buyer& buyer);
     double boughtWith(const RowView& line, const char* common, const char* quantity) const;
-    QString purchaseLimitRefusal(const RowView& line) const;
+    QString purchaseLimitRefusal(const RowView& line, double more = 0) const;
     Row lastLineOverLimit();
     void emptyQuantity(const Row& line);
     void enforceLimits();

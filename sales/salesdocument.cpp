@@ -201,7 +201,7 @@ bool SalesDocument::mayRemoveDrugs() const {
 }
 
 void SalesDocument::removeLine(const Row& line) {
-    if (line && !line.isEmpty("YPBM") && !mayRemoveDrugs())
+    if (line && !line.isEmpty("YPBM") && !mayRemove(line))
         return;
     GoodsDocument::removeLine(line);
 }

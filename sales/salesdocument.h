@@ -51,6 +51,7 @@ protected:
     void posted(Posting) override;
     bool choosesHandler() const override;
     void takePartner(const RowView& customer) override;
+    virtual bool mayRemove(const RowView& /*line*/) const { return mayRemoveDrugs(); }
     Entry enterCell(const Row& line, const QString& field, const QString& text, Asker& asker) override;
     bool enterOtherScan(const QString& text, Asker& asker) override;
     bool customerWaits() const override { return options.atCounter; }

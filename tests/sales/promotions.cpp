@@ -233,6 +233,31 @@ TEST_P(Promotions, ACustomerMayLeaveAGift) {
     EXPECT_EQ(linesOf(sale), (QStringList{"N1 1 3", "M1 2 4", "A1 1 0"})) << "of a drug that is bought anew";
 }
 
+// Whoever may take no drug off a sale goes on without what he can't hand out.
+TEST_P(Promotions, WhatIsLackingHoldsUpNoCashier) {
+    promote("M1", "MZSL=1 ZPBM=A1 ZPSL=1");
+    run->execute("update BM_YP set XGSL = 1 where BM = 'N1'");
+    run->becomeEmployee("0007", {}, "'XSD1','XSD2','XSD6'", "'01'");
+    Sale sale;
+    sale.options.atCounter = true;
+    sale.startNew();
+    const auto takeOff = [&](int line) {
+        sale.removeLine(sale.lines.at(line));
+        return linesOf(sale).join(", ");
+    };
+    scan(sale, {"6903"});
+    EXPECT_EQ(takeOff(1), "M1 1 2, A1 1 0");
+    run->execute("update KC_KCDTB set KYSL = 0 where YPBM = 'A1'");
+    EXPECT_EQ(takeOff(1), "M1 1 2");
+    EXPECT_EQ(takeOff(0), "M1 1 2");
+
+    scan(sale, {"6904"});
+    EXPECT_NE(refusalOf([&] { scan(sale, {"6904"}); }), "") << "one for each customer";
+    EXPECT_EQ(takeOff(2), "M1 1 2, N1 1 3");
+    EXPECT_NE(refusalOf([&] { scan(sale, {"+9"}); }), "");
+    EXPECT_EQ(takeOff(1), "M1 1 2, N1 0 0") << "he may still have one";
+}
+
 TEST_P(Promotions, WhatACustomerLeftStaysAwayAfterTheSaleWasHeld) {
     run->execute("insert into YP_KB (YPBM, KBBM, KBSL) values ('M1', 'A1', 1)");
     run->execute("update BM_YP set KB_FLAG = 'T' where BM = 'M1'");
