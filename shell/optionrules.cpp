@@ -1,63 +1,20 @@
 #include "shell/optionrules.h"
 
-#include "core/data/catalogue.h"
 #include "core/rules/context.h"
 #include "core/rules/rounding.h"
 #include "ledger/books/carryforward.h"
+#include "masterdata/lookup/decimals.h"
 
-namespace {
-
-QStringList sellingPrices() {
-    QStringList fields;
-    for (const Column& column : Catalogue::instance().table("YP_Price")->columns)
-        if (column.type == FieldType::Decimal)
-            fields << column.name;
-    return fields;
-}
-
-// "[甘草]的[零售价]是0.09": a value of a drug in use that has more decimals. "" when there is none.
-QString finerValue(const QString& table, const QString& drugField, const QStringList& fields, int decimals) {
-    QStringList finer;
-    for (const QString& field : fields)
-        finer << QString("T.%1 <> round(T.%1, %2)").arg(field).arg(decimals);
-    const Dataset found = FormDM->MainConnection->select(
-        QString("select Y.MC, T.%1 from BM_YP Y join %2 T on T.%3 = Y.BM where Y.QY_FLAG = 'T' and (%4) "
-                "order by Y.BM limit 1")
-            .arg(fields.join(", T."), table, drugField, finer.join(" or ")),
-        {}, table);
-    if (found.isEmpty())
-        return {};
-    const auto isFiner = [&](const QString& field) {
-        const double value = found.at(0).number(field);
-        return snapped(value - RoundDecimals(decimals, value)) != 0;
-    };
-    const QString field = *std::ranges::find_if(fields, isFiner);
-    return QString("[%1]的[%2]是%3")
-        .arg(found.at(0).text("MC"), Catalogue::instance().column(table, field)->caption,
-             ShortestNumber(found.at(0).number(field)));
-}
-
-QString decimalsRefusal(const QString& option, int decimals, const QString& finer) {
+static QString decimalsRefusal(const QString& option, int decimals, const QString& finer) {
     return finer.isEmpty() ? QString() : QString("%1，[%2]不能改为%3！").arg(finer, option).arg(decimals);
 }
 
-} // namespace
-
 QString priceDecimalsRefusal(int decimals) {
-    const QStringList prices = sellingPrices();
-    const QString finer = finerValue("BM_YP", "BM", prices, decimals);
-    return decimalsRefusal("单价小数位数", decimals,
-                           finer.isEmpty() ? finerValue("YP_Price", "YPBM", prices, decimals) : finer);
+    return decimalsRefusal("单价小数位数", decimals, finerPrice(*FormDM->MainConnection, decimals));
 }
 
 QString quantityDecimalsRefusal(int decimals) {
-    QString finer;
-    // What others are made of or come with is multiplied, and rounded only then.
-    for (const auto& [table, quantity] :
-         {std::pair("KC_KCDTB", "KCSL"), {"YP_ASS", "ASS_NUM"}, {"YP_SPLIT", "SPLIT_NUM"}, {"YP_KB", "KBSL"}})
-        if (finer.isEmpty())
-            finer = finerValue(table, "YPBM", {quantity}, decimals);
-    return decimalsRefusal("数量小数位数", decimals, finer);
+    return decimalsRefusal("数量小数位数", decimals, finerQuantity(*FormDM->MainConnection, decimals));
 }
 
 QString currentMonthRefusal(const QDate& first) {

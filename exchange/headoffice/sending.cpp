@@ -15,6 +15,7 @@
 #include "exchange/headoffice/exchangefile.h"
 #include "exchange/headoffice/sentmarks.h"
 #include "exchange/headoffice/side.h"
+#include "masterdata/lookup/decimals.h"
 #include "stock/opening/opening.h"
 
 #include <cmath>
@@ -175,6 +176,7 @@ private:
     QStringList changedTerms(const QList<Row>& levels, const QList<Row>& own);
     Outcome priceChanges(Transaction& transaction, const QDate& today);
     void takePromotions(Transaction& transaction, const QDate& today, Outcome& outcome);
+    void nameFinerNumbers();
 
     const Snapshot snapshot_; // a new partner's balance holds exactly the documents that went before him
     ExchangeSide from_, to_;
@@ -768,6 +770,7 @@ QStringList Sending::baseData(const BaseDataRequest& request) {
     if (goesOn && request.withPriceChanges)
         step("调价(促销)单", "下载调价(促销)单", {"TJD_ZB", "TJD_MX", "CXD_ZB", "CXD_MX"},
              [&](Transaction& transaction) { return priceChanges(transaction, request.today); });
+    nameFinerNumbers();
     return failures_;
 }
 
@@ -1023,6 +1026,22 @@ void Sending::takePromotions(Transaction& transaction, const QDate& today, Outco
     if (const int missing = theirs.count() - present.count(); missing > 0)
         outcome.failures
             << QString("%1 张促销单没有接收，因为其中有与总店不同的药品，请在本店登记").arg(missing);
+}
+
+// Options are each account set's own, and with fewer decimals a gram would be sold at another price.
+void Sending::nameFinerNumbers() try {
+    if (to_.isFile)
+        return;
+    const int ofPrices = FormDM->PriceDecimals, ofQuantities = FormDM->QtyDecimals;
+    for (const auto& [option, decimals, finer] :
+         {std::tuple("单价小数位数", ofPrices, finerPrice(to_.database, ofPrices)),
+          {"数量小数位数", ofQuantities, finerQuantity(to_.database, ofQuantities)}})
+        if (!finer.isEmpty())
+            fail(QString("%1，本店的[%2]却只有%3，请立即在[帐套选项]中改为与总店相同的！")
+                     .arg(finer, option)
+                     .arg(decimals));
+} catch (const Failure& failure) {
+    fail("核对小数位数失败！原因：" + failure.text());
 }
 
 } // namespace

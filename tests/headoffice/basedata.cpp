@@ -137,6 +137,17 @@ TEST_P(BaseData, StockKeepsItsUnitUnlessThatWasRenamed) {
               "SYRUP 大瓶 8\nVIAL 盒 50");
 }
 
+TEST_P(BaseData, AStoreWithFewerDecimalsThanItsPricesIsTold) {
+    office->database->execute("update BM_YP set LSJ = 0.035 where BM = 'A1'");
+    exportFile();
+    const QString refusal = "[阿莫西林]的[零售价]是0.035，本店的[单价小数位数]却只有2，"
+                            "请立即在[帐套选项]中改为与总店相同的！";
+    EXPECT_EQ(receiveFile(), refusal);
+    EXPECT_EQ(download(), refusal);
+    FormDM->PriceDecimals = 3;
+    EXPECT_EQ(download(), "");
+}
+
 TEST_P(BaseData, WhoStillHasADrugThatIsNoLongerSoldIsTold) {
     const QString drugs = "insert into BM_YP (BM, MC, QY_FLAG) values ('LEFT', '口服液', '%1'), "
                           "('GONE', '棉签', '%1')";
