@@ -5,6 +5,7 @@
 #include "core/ui/datebox.h"
 #include "core/ui/fieldform.h"
 #include "core/ui/leaving.h"
+#include "core/ui/searchrow.h"
 
 #include <QAbstractButton>
 #include <QApplication>
@@ -129,6 +130,8 @@ bool finishEntry(QWidget* window) {
             return grid->finishEntry();
         if (auto* form = qobject_cast<FieldForm*>(widget); form && !form->finishEntry())
             return false;
+        if (auto* search = dynamic_cast<SearchRow*>(widget))
+            search->finishEntry();
     }
     // Also one that stands in a form without being its own, as those of a period do.
     if (auto* date = qobject_cast<DateBox*>(focus))

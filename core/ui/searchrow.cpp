@@ -76,6 +76,11 @@ void SearchRow::searched() {
     text_->setPlaceholderText(waitsForEnter() ? "按回车键查找" : "查找");
 }
 
+void SearchRow::finishEntry() {
+    if (typing_.isActive())
+        report();
+}
+
 void SearchRow::report() {
     typing_.stop();
     if (changed)

@@ -23,6 +23,8 @@ public:
     void addWidget(QWidget* widget);                           // behind the text
     // The list calls it whenever it has read its rows, so that keys typed before don't search again.
     void searched();
+    // Whoever types and at once gives a command means what he has typed.
+    void finishEntry();
 
     // The user asks for a search; a Failure is shown to him.
     std::function<void()> changed;

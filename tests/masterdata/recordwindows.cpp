@@ -492,6 +492,17 @@ TEST_F(DrugWindow, ShowsWhatIsSearchedAndWhatTheUserMaySee) {
     EXPECT_EQ(shown(), "1245");
 }
 
+TEST_F(DrugWindow, ACommandMeansWhatWasJustTyped) {
+    show(*list);
+    auto* text = list->findChild<QLineEdit*>("Edit_FilterContent");
+    QTest::keyClicks(text, "Y5");
+    press("tbDelete");
+    EXPECT_EQ(boxes, QStringList("您确信要删除[药5]吗？"));
+    text->clear();
+    QTest::qWait(200);
+    EXPECT_EQ(shown(), "134");
+}
+
 TEST_F(DrugWindow, PagesFollowTheRecord) {
     auto* size = list->findChild<QSpinBox*>("Edit_PageSize");
     size->setValue(2);
