@@ -251,7 +251,7 @@ void postAll(ReportForm& form, DocumentAction action) {
     const bool audits = action == DocumentAction::Audit;
     if (!Confirm(&form, audits ? "您确信要执行全部审核通过吗?" : "您确信要执行全部取消审核吗?"))
         return;
-    const Kind& kind = kindOf(form.request());
+    const Kind& kind = kindOf(form.asked());
     QStringList numbers;
     for (int i = form.rows().count() - 1; i >= 0 && !(kind.traits & NoBulk); --i)
         if (form.rows().at(i).flag("SH") != audits)

@@ -186,6 +186,13 @@ TEST_P(MoneyReports, ABulkRunPressesTheButtonOfEachWaitingDocumentFromTheLast) {
     EXPECT_EQ(pressed, (QStringList{"3", "1"}));
     EXPECT_EQ(column(finder.rows(), "SHMC"), "已审核 已审核 待审核");
     EXPECT_TRUE(FormDM->ShowSuccessMessage);
+
+    pressed.clear();
+    run->execute("alter table JBD_ZB rename to away");
+    chooseKind(finder, "交(接)班单结算情况"); // the server fails
+    run->execute("alter table away rename to JBD_ZB");
+    press(finder, "btAuditALL");
+    EXPECT_EQ(pressed, QStringList("3")) << "the rows that are still shown";
 }
 
 } // namespace
