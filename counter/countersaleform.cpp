@@ -12,6 +12,7 @@
 #include "counter/checkout.h"
 #include "counter/heldsales.h"
 #include "counter/mobilepayment.h"
+#include "counter/shift.h"
 #include "counter/voice.h"
 #include "exchange/insurance/insurance.h"
 #include "exchange/insurance/settlementlists.h"
@@ -209,9 +210,18 @@ void TFormXS_XSD_POS::say(const QString& word, double amount) {
 
 // --- the end of a sale
 
+static double cashIn(const Dataset& settlement, const char* amount) {
+    double cash = 0;
+    for (int i = 0; i < settlement.count(); ++i)
+        if (const RowView payment = settlement.at(i); payment.integer("LX") == PaidBy::Cash)
+            cash += payment.number(amount);
+    return cash;
+}
+
 void TFormXS_XSD_POS::finishSale() {
     if (!isDraft())
         return;
+    const double before = cashIn(sale().settlement, "YJSJE"); // a correction
     bool posted = false;
     performSave("落单失败！", [&] {
         const WaitCursor wait;
@@ -222,7 +232,7 @@ void TFormXS_XSD_POS::finishSale() {
         });
     });
     if (posted)
-        afterPosting();
+        afterPosting(cashIn(sale().settlement, "JSJE") - before);
 }
 
 bool TFormXS_XSD_POS::takePayment() {
@@ -272,7 +282,7 @@ void TFormXS_XSD_POS::showLastSale(const RowView& header) {
 }
 
 // Devices come last, for the cashier gives the change meanwhile.
-void TFormXS_XSD_POS::afterPosting() {
+void TFormXS_XSD_POS::afterPosting(double cash) {
     const IniFile& ini = FormDM->DefaultIni;
     const RowView header = sale().head();
     showLastSale(header);
@@ -287,6 +297,8 @@ void TFormXS_XSD_POS::afterPosting() {
     if (ini.flag("POS", "DY", false))
         printReceipt();
     SendConsumeNotice(this, header, sale().memberCard);
+    const QString owed = owedToOther(header, cash);
+    WarnIf(this, !owed.isEmpty(), owed);
     shownDue_ = 0; // the customer sees his change until the next drug is scanned
     startNext();
 }

@@ -26,7 +26,7 @@ private:
     bool takePayment();
     PaymentServices paymentServices();
     void showSettlement();
-    void afterPosting();
+    void afterPosting(double cash);
     void showLastSale(const RowView& header);
     QString giveBack();
     void hold();

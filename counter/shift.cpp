@@ -7,6 +7,7 @@
 #include "core/rules/names.h"
 #include "core/rules/numbering.h"
 #include "core/rules/periods.h"
+#include "core/rules/rounding.h"
 #include "masterdata/lookup/lists.h"
 #include "sales/salepayment.h"
 
@@ -227,6 +228,15 @@ void Shift::letReceiverIn(const QString& program) const {
     WriteLog("退出[" + program + "]-交班");
     becomeUser(receiver_);
     WriteLog("进入[" + program + "]-接班");
+}
+
+QString owedToOther(const RowView& sale, double cash) {
+    const QString taker = sale.text("SKR");
+    if (snapped(cash) == 0 || isOwnName(taker))
+        return {};
+    return QString("该单的现金计入[%1]的交班，" +
+                   QString(cash > 0 ? "多收的%2元请交给他！" : "退还顾客的%2元请向他收回！"))
+        .arg(taker, ShortestNumber(snapped(std::abs(cash))));
 }
 
 int deleteHeldSales() {

@@ -42,6 +42,10 @@ private:
     bool inDoubt_ = false;
 };
 
+// The cash of a corrected sale is counted in the shift of whoever took it first. "", or what this cashier
+// owes him now that he has taken so much more, or given it back.
+QString owedToOther(const RowView& sale, double cash);
+
 // Deletes all slips that the user made and nobody audited, with what belongs to them. Answers how many had to
 // stay because they are paid by phone or by the medical insurance.
 int deleteHeldSales();

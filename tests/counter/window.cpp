@@ -145,6 +145,29 @@ TEST_P(Counter, WhoFetchesMoreMoneyPaysAllWhenHeComesBack) {
     waitsUnpaid([&] { EXPECT_TRUE(form->mayDropDocument()); });
 }
 
+// The sale stays in the shift of whoever sold it; the rest of its cash lies in this drawer.
+TEST_P(Counter, WhoTakesMoreForAnotherCashiersSaleIsToldWhoseItIs) {
+    const QString number = text("Edit_ID"), cashier = FormDM->UserName;
+    enter("6901");
+    cash = "12";
+    command(Qt::Key_F12);
+    const auto correct = [&](const QString& quantity, const QString& given) {
+        Sale sale;
+        sale.open(number);
+        EXPECT_EQ(unaudit(sale), "");
+        form->begin(number);
+        enter(quantity);
+        cash = given;
+        command(Qt::Key_F12);
+        EXPECT_EQ(stored("SH", number), "T");
+        return lastSaid();
+    };
+    EXPECT_FALSE(correct("+2", "24").contains("交班")) << "his own";
+    run->becomeEmployee("0007", {}, "'XSD1','XSD2','XSD6','XSD7'", "'01'", "'SEE_ALL_DJ'");
+    EXPECT_EQ(correct("+3", "36"), "该单的现金计入[" + cashier + "]的交班，多收的12元请交给他！");
+    EXPECT_EQ(correct("+1", "12"), "该单的现金计入[" + cashier + "]的交班，退还顾客的24元请向他收回！");
+}
+
 TEST_P(Counter, PiecesThatWereLackingTakeAnOpenedPackage) {
     const auto usual = std::exchange(unpackQuickly, [this, opened = 2](auto...) mutable {
         const QString batch = QString("B%1").arg(++opened);
