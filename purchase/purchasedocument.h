@@ -60,6 +60,7 @@ protected:
     void takeDrug(const RowView& drug, DrugEntry entry, Asker& asker) override;
     void takeImported(const Row& line, const RowView& drug) override;
     void checkHeader() override;
+    void beforeRemoval(Database& database) const override;
 
     // Whose selling prices the lines show; empty: the drugs' own.
     virtual QString pricedDepartment() const { return {}; }

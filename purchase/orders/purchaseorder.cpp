@@ -2,7 +2,6 @@
 
 #include "core/net/wholesaler.h"
 #include "core/rules/context.h"
-#include "core/rules/documentkinds.h"
 #include "documents/goods/listed.h"
 #include "documents/openquantities.h"
 
@@ -78,17 +77,6 @@ void PurchaseOrder::checkHeader() {
     PurchaseDocument::checkHeader();
     requireMethod();
     checkAdvance("预付");
-}
-
-// What was typed on a document that was copied from it could never be audited then.
-void PurchaseOrder::beforeRemoval(Database& database) const {
-    const Dataset copies =
-        database.select("select DJLX, DJID from GG_DJLY where LYLX = ? and LYID = ? and DJLX <> '' "
-                        "order by DJLX, DJID limit 1",
-                        {kind.code, number()}, "GG_DJLY");
-    if (!copies.isEmpty())
-        throw Failure(QString("该单已被%1(%2)引用，不能删除！")
-                          .arg(documentKind(copies.at(0).text("DJLX")).title, copies.at(0).text("DJID")));
 }
 
 // One that a receipt has generated is delivered from the start.

@@ -29,7 +29,6 @@ protected:
         line.set("WDSL", line.number("SL") - line.number("YDSL"));
     }
     void checkHeader() override;
-    void beforeRemoval(Database& database) const override;
 
 private:
     void addDrugs(const Dataset& drugs);

@@ -355,6 +355,53 @@ TEST_P(Delivery, GeneratedDocumentsComeOnceAndTouchNobodysOwn) {
     EXPECT_EQ(generated(), "111");
 }
 
+TEST_P(Delivery, AReceiptIsCorrectedWithoutTheRecordsThatItMade) {
+    run->execute("update GG_XTBL set GenerateYSD = 'T'");
+    GoodsReceipt receipt;
+    begin(receipt);
+    add(receipt, "M1", "5");
+    ASSERT_EQ(audit(receipt), "");
+    const auto remove = [&] {
+        Arrival acceptance(acceptanceKind);
+        acceptance.open(text("select ID from YSD_ZB"));
+        return refusalOf([&] { acceptance.remove(); });
+    };
+
+    EXPECT_EQ(remove(), "") << "nobody wants to inspect";
+    ASSERT_EQ(unaudit(receipt) + audit(receipt), "");
+    EXPECT_EQ(generated(), "001");
+
+    run->execute("update YSD_ZB set SH = 'T'");
+    ASSERT_EQ(unaudit(receipt), "");
+    run->execute("update YSD_ZB set SH = 'F'");
+    EXPECT_EQ(remove(), "");
+    receipt.open(receipt.number());
+    EXPECT_EQ(audit(receipt), "");
+    EXPECT_EQ(generated(), "001");
+}
+
+TEST_P(Delivery, WhatASavedDocumentWasCopiedFromStays) {
+    Arrival note(receivingNoteKind), acceptance(acceptanceKind);
+    GoodsReceipt receipt;
+    PurchaseReturn back;
+    begin(note);
+    add(note, "M1", "10");
+
+    PurchaseDocument* before = &note;
+    for (PurchaseDocument* document :
+         std::initializer_list<PurchaseDocument*>{&acceptance, &receipt, &back}) {
+        ASSERT_EQ(audit(*before), "");
+        begin(*document);
+        copy(*document, *before);
+        document->save(SaveMode::Button);
+        ASSERT_EQ(unaudit(*before), "");
+        EXPECT_TRUE(refusalOf([&] { before->remove(); }).contains(document->number()))
+            << before->kind.code.toStdString();
+        ASSERT_EQ(audit(*before), "");
+        before = document;
+    }
+}
+
 TEST_P(Delivery, AWholesalersDocumentIsTakenWholeOrNotAtAll) {
     run->execute("update BM_YP set SKBM = 'S1' where BM = 'A1'");
     const QJsonObject good{{"spid", "S1"},         {"pihao", "B1"}, {"baozhiqi", "2026-01-01"},
