@@ -284,6 +284,19 @@ QStringList GoodsReceipt::drugsWithOwnPrices() const {
     return names;
 }
 
+// Suppliers' workbooks say 0 where they propose no retail price, and tills would give the drugs away.
+QStringList GoodsReceipt::drugsLosingPrices() const {
+    Dataset drugs = drugsOf(lines);
+    const QHash<QString, Row> byCode = rowsByKey(drugs, "BM");
+    QStringList names;
+    for (const PriceChange& change : changedPrices(lines))
+        if (const Row drug = byCode.value(keyText({change.drug}));
+            drug && change.price == "LSJ" && change.after == 0 && !isMarkedUp(drug, change.price))
+            names << drug.text("MC");
+    names.removeDuplicates();
+    return pricedDepartment().isEmpty() ? names : QStringList(); // a department sells at the drug's then
+}
+
 // What was rejected lies there, too, and is easily typed in again.
 static const Ordered accepted{"YSD_MX", "", "", "HGSL", "验收合格数量"};
 
@@ -316,7 +329,9 @@ bool GoodsReceipt::ask(Posting posting, Asker& asker) {
             asker.inform("取消审核后，以下药品的进价和售价不会还原，请核对：\n\n" + kept.join("、"));
         return isAgreed;
     }
-    if (!acceptsOtherBatches(asker) || !acceptExcess(asker, accepted, sourcesOf("YSD"), lines) ||
+    const QString lost = lostPriceQuestion(drugsLosingPrices());
+    if ((!lost.isEmpty() && !asker.confirm(lost)) || !acceptsOtherBatches(asker) ||
+        !acceptExcess(asker, accepted, sourcesOf("YSD"), lines) ||
         !acceptExcess(asker, purchaseOrdered, sourcesBehind(database, sources, "DHD"), lines) ||
         !PurchaseDocument::ask(posting, asker))
         return false;

@@ -32,6 +32,7 @@ private:
     QSet<QString> boughtSince(Database& database) const;
     void learnPrice(const Row& drug, const RowView& line) const;
     QStringList drugsWithOwnPrices() const;
+    QStringList drugsLosingPrices() const;
     QStringList drugsKeepingPrices() const; // of this receipt, when it is unaudited
     bool acceptsOtherBatches(Asker& asker) const;
 };

@@ -71,6 +71,21 @@ TEST_P(Receipt, WhatCameFreeStaysFreeWhateverTheRestCosts) {
     EXPECT_NE(receipt.lines.at(1).number("HJ"), 0);
 }
 
+TEST_P(Receipt, AWorkbookWithoutRetailPricesGivesNothingAway) {
+    GoodsReceipt receipt;
+    fill(receipt, "A1", "B1", 1, 8);
+    const Row imported = receipt.appendLine();
+    for (const auto& [field, value] : {std::pair<const char*, QVariant>("YPBM", "A2"), {"SL", 1}, {"LSJ", 0}})
+        imported.set(field, value);
+    receipt.completeImported(imported, asker);
+    type(receipt, imported, "SCPH", "B1");
+    asker.yes = false;
+    EXPECT_FALSE(receipt.post(Posting::Audit, asker));
+    EXPECT_EQ(asker.questions.takeLast(), "[布洛芬片]的零售价将变为0，您确信要继续吗？");
+    type(receipt, imported, "LSJ", "9");
+    EXPECT_TRUE(receipt.post(Posting::Audit, asker));
+}
+
 TEST_P(Receipt, ASupplierChosenLaterMustDealInWhatTheLinesHave) {
     run->execute("insert into BM_WLDW (BM, MC, DWLX, JYFW) values ('S2', '器械公司', 1, '医疗器械')");
     GoodsReceipt receipt;
