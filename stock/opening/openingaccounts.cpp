@@ -87,7 +87,9 @@ bool confirmOpenedAccounts(const QDate& day, const QMap<QString, double>& added,
                            opened.sql,
                        QVariantList{FindAccountCodeByName(name)} + opened.values)
                 .toDouble();
-        differences += difference(name, balance, pulledAmounts(name, day.year()).sum("JE") + amount);
+        const QString found = difference(name, balance, pulledAmounts(name, day.year()).sum("JE") + amount);
+        const bool isShown = name != inventory || hasOtherRight("SEE_CB");
+        differences += found.isEmpty() || isShown ? found : "\n[" + name + "]与期初单据不符";
     }
     return differences.isEmpty() ||
            asker.confirm("审核通过后，期初科目余额中：\n" + differences +

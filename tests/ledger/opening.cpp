@@ -81,6 +81,21 @@ TEST_P(Beginning, WhatTheAccountsNoLongerAgreeWithIsNamed) {
     EXPECT_TRUE(asker.questions.join("").contains("[应收账款]是220.00，期初单据合计120.00"));
 }
 
+TEST_P(Beginning, WhatTheStockIsWorthIsToldOnlyToWhoeverSeesCosts) {
+    OpeningAccountBalances accounts;
+    accounts.startNew();
+    ASSERT_EQ(audit(accounts), "");
+    OpeningStock opening;
+    opening.startNew();
+    enterLine(opening, "M1", {{"SL", 3}, {"JE", 10}});
+    for (const bool seesCosts : {true, false}) {
+        run->becomeEmployee(seesCosts ? "0101" : "0102", {}, {}, "'01'", seesCosts ? "'SEE_CB'" : "");
+        EXPECT_TRUE(opening.ask(Posting::Audit, asker));
+        ASSERT_TRUE(asker.questions.last().contains("[库存商品]"));
+        EXPECT_EQ(asker.questions.last().contains("10.00"), seesCosts);
+    }
+}
+
 TEST_P(Beginning, EarlierDocumentsWithoutAVoucherAreNamed) {
     const QDate today = FormDM->BusinessDate;
     OpeningAccountBalances accounts;
