@@ -108,7 +108,8 @@ void QualityRecord::create(const QVariant& parent) {
         else if (type == FieldType::DateTime)
             record.set(box.field, FormDM->MainConnection->now());
     if (record.has(kind.department)) {
-        record.set(kind.department, FormDM->UserDeptCode);
+        const QString& own = FormDM->UserDeptCode;
+        record.set(kind.department, kind.notice.lines.isEmpty() ? own : OwningDeptCode(own));
         changed(kind.department);
     }
     if (parent.isValid()) {
@@ -121,6 +122,11 @@ void QualityRecord::create(const QVariant& parent) {
         kind.begin(record);
     openedLines_ = lines;
     opened_ = rows;
+}
+
+// Approved, its lines can only be sorted.
+bool QualityRecord::isChanged() const {
+    return !rows.sameRows(opened_) || (!kind.isApproved(opened_.at(0)) && !lines.sameRows(openedLines_));
 }
 
 void QualityRecord::openNumber(const QString& number) {
@@ -391,6 +397,8 @@ void QualityRecord::writeLines(Transaction& transaction) {
 void QualityRecord::approve(bool approved) {
     if (approved)
         save();
+    else if (!lines.isEmpty())
+        lines.sort("XH"); // whatever it was read by
     store([&](Transaction& transaction) {
         head().set("SH", approved);
         head().set("SHR", approved ? FormDM->UserName : QString());

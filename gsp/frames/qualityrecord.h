@@ -133,7 +133,7 @@ public:
 
     Row head() { return rows.current(); }
     RowView head() const { return rows.current(); }
-    bool isChanged() const { return !rows.sameRows(opened_) || !lines.sameRows(openedLines_); }
+    bool isChanged() const;
     bool beganNew() const { return beganNew_; }
 
     void create(const QVariant& parent = {});

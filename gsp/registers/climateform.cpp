@@ -10,6 +10,7 @@
 #include "core/ui/messages.h"
 #include "gsp/frames/qualityprint.h"
 #include "masterdata/lookup/lists.h"
+#include "masterdata/lookup/places.h"
 
 #include <QBoxLayout>
 #include <QCloseEvent>
@@ -56,7 +57,7 @@ QLayout* ClimateForm::makeChoices() {
     department_ = new ChoiceBox;
     department_->setObjectName("DBLookupComboboxEh_BM");
     department_->setChoices(choicesOf(LoadDepartmentList({.withSections = false})));
-    department_->setValue(FormDM->UserDeptCode);
+    department_->setValue(OwningDeptCode(FormDM->UserDeptCode));
     department_->setMinimumContentsLength(14);
     year_ = new ChoiceBox;
     year_->setObjectName("ComboBox1");

@@ -4,6 +4,7 @@
 #include "core/ui/messages.h"
 #include "gsp/frames/qualitylist.h"
 #include "gsp/maintenance/batchrows.h"
+#include "gsp/registers/climateform.h"
 #include "tests/support/rows.h"
 #include "tests/support/run.h"
 
@@ -65,6 +66,32 @@ TEST_P(Maintenance, ARecordTakesEachStockRowOfAPlanOnce) {
     EXPECT_EQ(column(rows, "SCPH"), "0 30 30");
     EXPECT_EQ(column(rows, "KCSL"), "0 5 5") << "more was sold than there was";
     EXPECT_EQ(count("GSP_JCJL where coalesce(HJWS,'') = ''"), 3);
+}
+
+TEST_P(Maintenance, AnApprovedPlanIsOnlyRead) {
+    QualityRecord plan(maintenancePlan);
+    fill(plan);
+    plan.approve(true);
+    plan.lines.sort("SCPH", true);
+    EXPECT_FALSE(plan.isChanged());
+    plan.approve(false);
+    EXPECT_EQ(column(plan.lines, "XH"), "1 2");
+    EXPECT_FALSE(plan.isChanged());
+}
+
+// It has no stock, and no thermometer, of its own.
+TEST_P(Maintenance, WhoWorksForASectionBeginsWithItsShop) {
+    run->execute("insert into BM_BM (BM, MC, FL, LX) values ('0101', '西药柜', '01', '科室')");
+    FormDM->UserDeptCode = "0101";
+    QualityRecord plan(maintenancePlan);
+    plan.create();
+    EXPECT_EQ(plan.head().text("BMBM"), "01");
+    EXPECT_EQ(ClimateForm().findChild<ChoiceBox*>("DBLookupComboboxEh_BM")->value(), "01");
+    dialogHook = [](QDialog& dialog) {
+        EXPECT_EQ(dialog.findChild<ChoiceBox*>("DBLookupComboboxEh_BM")->value(), "01");
+    };
+    maintenanceRecords.add(nullptr);
+    dialogHook = nullptr;
 }
 
 TEST_P(Maintenance, TwoWorkstationsNeverWriteOverEachOther) {
