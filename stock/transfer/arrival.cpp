@@ -5,6 +5,7 @@
 #include "documents/document.h"
 #include "documents/goods/packs.h"
 #include "documents/lockedrows.h"
+#include "documents/received.h"
 #include "masterdata/lookup/places.h"
 
 const ArrivalStep receiptStep{"QR", "收货"}, acceptanceStep{"YS", "验收"};
@@ -116,8 +117,10 @@ void takeArrivalStep(const ArrivalStep& step, bool confirm, const QString& numbe
                     throw changedElsewhere();
             lines.at(i).set("HWBM", shown.at(i).value("HWBM"));
         }
-        if (isAcceptance)
+        if (isAcceptance) {
             bookAcceptance({transaction, confirm ? Posting::Audit : Posting::Unaudit}, header, lines);
+            markChanged(transaction.database(), "DBD_ZB", number); // the day may be that of an earlier one
+        }
         header.set(step.field, confirm ? "T" : "F");
         header.set(step.field + "R", FormDM->UserName);
         header.set(step.field + "RQ", FormDM->BusinessDate);

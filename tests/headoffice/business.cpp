@@ -362,6 +362,23 @@ TEST_P(StoresBusiness, WhatTheHeadOfficeAcceptsItselfStaysTheStoresDocument) {
     EXPECT_TRUE(office->upload(request()).contains("总店的同号单据与它不同"));
 }
 
+TEST_P(StoresBusiness, AnAcceptanceThatChangesOnItsOwnDayIsToldToo) {
+    run->execute("insert into DBD_ZB (ID, RQ, SH, DCBMBM, DCCKBM, DRBMBM, DRCKBM, QR, YS) values "
+                 "('T1', '2026-09-08 00:00:00', 'T', '02', '0201', '01', '0101', 'T', 'F')");
+    const Period nextDay{FormDM->BusinessDate.addDays(1), FormDM->BusinessDate.addDays(1)};
+    const auto send = [&] { return office->upload({allOf(TableGroup::Documents), nextDay}); };
+    EXPECT_EQ(office->upload(request()), "");
+    for (const bool accepted : {true, false}) {
+        takeArrivalStep(acceptanceStep, accepted, "T1");
+        EXPECT_EQ(send().contains("[T1]没有接收：总店的同号单据与它不同"), !accepted);
+    }
+    EXPECT_EQ(office->unaudit("DBD_ZB", "T1", true), "");
+    EXPECT_EQ(send(), "");
+    takeArrivalStep(acceptanceStep, true, "T1");
+    EXPECT_EQ(send(), "");
+    EXPECT_EQ(there("select YS from DBD_ZB"), "T");
+}
+
 TEST_P(StoresBusiness, WhatSettlesAnIncomeIsTakenBackBeforeIt) {
     add("SRD_ZB", "'ID':'I1','DWBM':'K1','ZJE':90,'WJS':0,'EJS':90");
     add("SKD_ZB", "'ID':'P1','DWBM':'K1','ZJE':90,'YSE':90");
