@@ -10,9 +10,9 @@ namespace {
 // What a document says, whatever has been settled, delivered or booked of it since: whom and what it names,
 // and these.
 QStringList contentOf(const TableInfo& table) {
-    static const QSet<QString> said = {"ID",   "RQ",   "ZHJ",  "ZJE",  "HJ",  "JE",  "DXJF", "YYJE",
-                                       "SCPH", "SL",   "XSCB", "DBCB", "XJS", "XTX", "BCJF", "CZJE",
-                                       "SCRQ", "YXQZ", "JSJE", "TJE",  "YSE", "YFE", "DJID", "KMBM"};
+    static const QSet<QString> said = {"ID",   "RQ",   "ZHJ",  "ZJE",  "HJ",  "JE",  "DXJF", "YYJE", "LX",
+                                       "SCPH", "SL",   "XSCB", "DBCB", "XJS", "XTX", "BCJF", "CZJE", "DTX",
+                                       "SCRQ", "YXQZ", "JSJE", "TJE",  "YSE", "YFE", "DJID", "KMBM", "SFZH"};
     QStringList fields;
     for (const Column& column : table.columns)
         if (said.contains(column.name) || (!column.names.isEmpty() && !column.names.contains('.')))

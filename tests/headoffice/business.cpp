@@ -257,12 +257,16 @@ TEST_P(StoresBusiness, ACorrectionThatLeavesTheTotalsIsNamedToo) {
     add("XSD_JS", "'ID':'S1','XH':2,'BM':'02','KMBM':'1002','JSJE':2");
     run->execute("insert into DBD_ZB (ID, RQ, SH, DCBMBM, DCCKBM, DRBMBM, DRCKBM, YS) values "
                  "('T1', '2026-09-08 00:00:00', 'T', '01', '0101', '02', '0201', 'T')");
+    add("ORD_ZB", "'ID':'B1','DWBM':'K1','CKBM':'0101','LX':'0'");
+    add("ORD_MX", "'ID':'B1','XH':1,'YPBM':'A1','SCPH':'B1','SL':1,'JE':8,'CB':'A'");
     EXPECT_EQ(office->upload(request()), "");
     EXPECT_EQ(office->upload(request()), "");
     for (const auto& [correction, back] :
          {std::pair("XSD_JS set JSJE = 12 - JSJE", "XSD_JS set JSJE = 12 - JSJE"),
           {"XSD_JS set KMBM = '1009' where XH = 2", "XSD_JS set KMBM = '1002' where XH = 2"},
           {"XSD_ZB set JBRBM = '0002'", "XSD_ZB set JBRBM = ''"},
+          {"XSD_ZB set SFZH = '110101199001011237'", "XSD_ZB set SFZH = ''"},
+          {"ORD_ZB set LX = '1'", "ORD_ZB set LX = '0'"}, // borrowed, or lent and back
           {"DBD_ZB set DRCKBM = '0202'", "DBD_ZB set DRCKBM = '0201'"}}) {
         run->execute(QString("update ") + correction);
         EXPECT_TRUE(office->upload(request()).contains("总店的同号单据与它不同")) << correction;
