@@ -174,6 +174,17 @@ QString amongDrafts(const TableInfo& table) {
                               : " and ID in (select ID from " + table.name.chopped(2) + "ZB where SH = 'F')";
 }
 
+// Other records may repeat what the column says of its own.
+void renameCopies(Database& database, const Reference& reference, const QVariant& old,
+                  const QVariant& value) {
+    const QString sql = "update %1 set %2 = ? where %2 = ? and %3 in (select BM from %4 where %5 = ?)";
+    for (const Reference& copy : referencesTo(reference.table->name))
+        if (!copy.code.isEmpty() && copy.field == reference.column->name && !keepsNames(*copy.table))
+            database.execute(
+                sql.arg(copy.table->name, copy.column->name, copy.code, reference.table->name, copy.field),
+                {value, old, value});
+}
+
 void rename(Database& database, const Reference& reference, const RowView& record) {
     const QVariant old = record.stored(reference.field);
     const QString& column = reference.column->name;
@@ -188,9 +199,10 @@ void rename(Database& database, const Reference& reference, const RowView& recor
                          {value, record.value("BM")});
     else if (keeps) // whoever has taken this money has yet to hand it over
         database.execute(sql + " = ? where " + column + " = ? and ID_JBD = ''", {value, old});
-    else if (reference.between.isEmpty())
+    else if (reference.between.isEmpty()) {
         database.execute(sql + " = ? where " + column + " = ?", {value, old});
-    else
+        renameCopies(database, reference, old, value);
+    } else
         database.execute(sql + QString(" = trim(replace(%1, cast(? as text), cast(? as text)), '%2') "
                                        "where replace(%1, cast(? as text), '') <> %1")
                                    .arg(partsOf(reference), reference.between),

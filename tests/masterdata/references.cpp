@@ -137,6 +137,11 @@ TEST_P(References, ANewNameReachesTheRowsThatStayInUse) {
     run->execute("insert into GZ_MX (ND, YF, BM, MC) values ('2026', '1', '77', '李丽')");
     EXPECT_EQ(rename("BM_YG", "77", "李莉"), "");
     EXPECT_EQ(run->value("select MC from GZ_MX").toString(), "李莉") << "or the year's pay has two rows";
+    run->execute("insert into BM_JLDW (BM, MC) values ('91', '大包')");
+    run->execute("insert into BM_YP (BM, MC, JLDW) values ('H', '枸杞子', '大包')");
+    run->execute("insert into YP_ASS (YPBM, ASS_YPBM, JLDW) values ('T', 'H', '大包')");
+    EXPECT_EQ(rename("BM_JLDW", "91", "袋装"), "");
+    EXPECT_EQ(run->value("select JLDW from YP_ASS").toString(), "袋装") << "as its part is counted now";
     EXPECT_EQ(rename("BM_GW", "12", "审方岗"), "[处方审核岗]由系统使用，不能修改名称！");
 }
 
