@@ -12,6 +12,15 @@
 
 static constexpr QSize usualSize(1180, 640);
 
+static bool hasDrugs(const Dataset& rows) {
+    return rows.count() > 1 || (!rows.isEmpty() && !rows.at(0).isEmpty("YPBM"));
+}
+
+// They belong to the stock of the department before.
+static bool leavesDrugs(QWidget* owner) {
+    return Confirm(owner, "更换部门将清空已填写的药品，您确信要更换吗?");
+}
+
 PlanForm::PlanForm(QWidget* owner, const QualityRecordKind& plan, const BatchKind& lines, Dataset* list)
     : NoticeForm(owner, plan, list),
       lines_(new BatchGrid(lines, record_.lines, [this] { return record_.head().text("BMBM"); })) {
@@ -32,6 +41,13 @@ void PlanForm::showRecord() {
 
 bool PlanForm::finishEntries() {
     return NoticeForm::finishEntries() && lines_->finishEntry();
+}
+
+EntryResult PlanForm::enter(const QString& field, const QString& text) {
+    if (field == "BMBM" && text != record_.head().text(field) && hasDrugs(record_.lines) &&
+        !leavesDrugs(this))
+        return refused;
+    return NoticeForm::enter(field, text);
 }
 
 BatchRecordForm::BatchRecordForm(QWidget* owner, const BatchKind& kind, Dataset* list)
@@ -78,8 +94,7 @@ bool BatchRecordForm::leavesStock(const QString& department) {
         return department == head_.current().text("BMBM");
     if (list_)
         return true;
-    const bool hasDrugs = rows_.count() > 1 || (rows_.current() && !rows_.current().isEmpty("YPBM"));
-    if (hasDrugs && rows_.hasChanges() && !Confirm(this, "更换部门将清空已填写的药品，您确信要更换吗?"))
+    if (hasDrugs(rows_) && rows_.hasChanges() && !leavesDrugs(this))
         return false;
     rows_ = Dataset::ofTable(rows_.table());
     rows_.setCurrent(rows_.append());

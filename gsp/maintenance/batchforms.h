@@ -11,6 +11,7 @@ public:
 private:
     void showRecord() override;
     bool finishEntries() override;
+    EntryResult enter(const QString& field, const QString& text) override;
 
     BatchGrid* const lines_;
 };

@@ -2,6 +2,7 @@
 #include "core/ui/choicebox.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/messages.h"
+#include "gsp/frames/qualityform.h"
 #include "gsp/frames/qualitylist.h"
 #include "gsp/maintenance/batchrows.h"
 #include "gsp/registers/climateform.h"
@@ -77,6 +78,29 @@ TEST_P(Maintenance, AnApprovedPlanIsOnlyRead) {
     plan.approve(false);
     EXPECT_EQ(column(plan.lines, "XH"), "1 2");
     EXPECT_FALSE(plan.isChanged());
+}
+
+TEST_P(Maintenance, APlanAsksBeforeItsDrugsGoWithTheirDepartment) {
+    run->execute("insert into BM_BM (BM, MC) values ('02', '分店')");
+    QMessageBox::StandardButton answer = QMessageBox::No;
+    messageBoxHook = [&](const QString&, QMessageBox::StandardButtons) { return answer; };
+    dialogHook = [&](QDialog& dialog) {
+        auto* department = dialog.findChild<ChoiceBox*>("DBLookupComboboxEh_BM");
+        auto* rows = dialog.findChild<DataGrid*>("DBGridEh1")->dataset();
+        const auto choose = [&] {
+            department->setCurrentIndex(department->findData("02"));
+            department->finishEntry();
+            return rows->count();
+        };
+        dialog.findChild<QPushButton*>("btGetData")->click();
+        EXPECT_EQ(choose(), 5);
+        EXPECT_EQ(department->value(), "01");
+        answer = QMessageBox::Yes;
+        EXPECT_EQ(choose(), 1);
+    };
+    runDialog(*maintenancePlans.dialog(nullptr, nullptr));
+    dialogHook = nullptr;
+    messageBoxHook = nullptr;
 }
 
 // It has no stock, and no thermometer, of its own.
