@@ -118,7 +118,8 @@ double Transfer::priceOf(const RowView& line) const {
     if (cost != returnCosts_.cend())
         return *cost;
     const QString column = priceColumn();
-    return column == "CBJJ" ? line.number("CBJJ") : GetDrugPrice(column, line.text("YPBM"));
+    const double price = column == "CBJJ" ? 0 : GetDrugPrice(column, line.text("YPBM"));
+    return price != 0 ? price : line.number("CBJJ"); // few drugs have a price of every level
 }
 
 void Transfer::readReturnCosts(const QVariantList& drugs) {
@@ -183,7 +184,8 @@ void Transfer::requireHeaderForDrugs() const {
 void Transfer::describe(const Row& line, const RowView& drug) const {
     StorehouseDocument::describe(line, drug);
     line.set("JXQX", drug.value("JXQX"));
-    line.set("HWBH", QVariant());
+    for (const char* field : {"HWBH", "CBJJ"})
+        line.set(field, QVariant());
     if (const QString column = priceColumn(); column != "CBJJ")
         line.set("DJ", drug.value(column));
 }
@@ -221,9 +223,10 @@ void Transfer::takeBatch(const Row& line, const RowView& stock) {
 }
 
 void Transfer::takeCost(const Row& line, double cost) {
+    const bool followsCost = line.number("DJ") == line.number("CBJJ");
     line.set("CBJJ", cost);
-    if (priceColumn() == "CBJJ" || !returnCosts_.isEmpty()) // else a typed price stays
-        line.set("DJ", priceOf(line));
+    if (priceColumn() == "CBJJ" || !returnCosts_.isEmpty() || (followsCost && priceOf(line) == cost))
+        line.set("DJ", priceOf(line)); // else a typed price stays
 }
 
 void Transfer::takeQuantity(const Row& line, double quantity) {

@@ -52,6 +52,26 @@ TEST_P(Moves, ATransferCarriesPriceSupplierAndStop) {
     EXPECT_EQ(sum("KYSL", "BMBM = '01'"), 14);
 }
 
+TEST_P(Moves, ADrugWithoutAPriceOfTheLevelIsDeliveredAtItsCost) {
+    FormDM->TransferNeedsReceipt = false;
+    for (const bool isChosenFirst : {false, true}) {
+        Transfer transfer;
+        if (isChosenFirst) {
+            transfer.startNew();
+            transfer.enter("DRBMBM", "02", asker);
+            transfer.enter("SYJG", "批发价", asker);
+            transfer.enterScan("6901", asker);
+            transfer.enterScan("+6", asker);
+        } else {
+            sendSix(transfer);
+            transfer.enter("SYJG", "批发价", asker);
+        }
+        ASSERT_EQ(audit(transfer), "");
+        EXPECT_EQ(sum("KCJE"), 40);
+        ASSERT_EQ(unaudit(transfer), "");
+    }
+}
+
 TEST_P(Moves, GoodsThatStayInTheirDepartmentKeepTheirCost) {
     run->execute("insert into BM_BM (BM, MC, FL, LX) values ('0101', '诊室', '01', '科室')");
     Transfer transfer;
