@@ -327,14 +327,16 @@ double nextShare(const RowView& line, const char* amount, const Dataset& copies,
         if (copy.value("LYID") != line.value("ID") || copy.integer("LYXH") != line.integer("XH"))
             continue;
         const double from = std::exchange(had, had + (all != 0 ? copy.number("SL") / all : 0));
-        cost += keepsPrice(copy, line) ? copy.number(amount)
-                                       : upTo(had, whole, decimals) - upTo(from, whole, decimals);
+        const double share = upTo(had, whole, decimals) - upTo(from, whole, decimals);
+        const bool isRounded = // else another amount was agreed for it
+            all == 0 || std::abs(copy.number(amount) - share) < 5 * std::pow(10, -decimals);
+        cost += keepsPrice(copy, line) && isRounded ? copy.number(amount) : share;
     }
     // Some may not say what they were copied from.
     const bool areAll = all != 0 ? snapped(had - before) == 0 : cost != 0;
-    const double share =
+    const double next =
         snapped(upTo(before + now, whole, decimals) - (areAll ? cost : upTo(before, whole, decimals)));
-    return whole < 0 ? std::min(0.0, share) : std::max(0.0, share); // others may have had too much already
+    return whole < 0 ? std::min(0.0, next) : std::max(0.0, next); // others may have had too much already
 }
 
 Dataset auditedCopies(const QString& original, const QString& number, const QString& kind, int position) {

@@ -35,7 +35,7 @@ double leftToReturn(const RowView& original);
 // The lines of audited documents ("XTD") that were copied from a document, or from one line of it.
 Dataset auditedCopies(const QString& original, const QString& number, const QString& kind, int position = 0);
 // What the next part of a line costs, after the part that these copies had: all together cost the whole, to
-// the cent, however they were corrected. One at another price counts as if it had kept the line's.
+// the cent, however they were corrected. One at another price or amount counts as if it had kept the line's.
 double nextShare(const RowView& line, const char* amount, const Dataset& copies, double before, double now,
                  int decimals);
 

@@ -159,6 +159,32 @@ TEST_P(Delivery, EveryBatchOfAnOrderedDrugCostsWhatWasAgreed) {
     }
 }
 
+TEST_P(Delivery, WhatOnePartWasLetOffNoOtherMakesUpFor) {
+    PurchaseOrder order;
+    begin(order);
+    type(order, add(order, "M1", "20"), "DJ", "10");
+    ASSERT_EQ(audit(order), "");
+
+    GoodsReceipt cheaper, receipt;
+    PurchaseReturn damaged, back;
+    const std::pair<PurchaseDocument*, PurchaseDocument*> parts[] = {{&cheaper, &receipt}, {&damaged, &back}};
+    const PurchaseDocument* original = &order;
+    for (const auto& [first, second] : parts) {
+        for (PurchaseDocument* part : {first, second}) {
+            begin(*part);
+            copy(*part, *original);
+            type(*part, part->lines.at(0), "SL", "4");
+            EXPECT_EQ(part->head().number("ZJE"), 40) << part->kind.code.toStdString();
+            if (part == first)
+                type(*part, part->lines.at(0), "JE", "35");
+            else if (part == &receipt)
+                type(*part, part->lines.at(0), "SL", "10"); // some of it goes back
+            ASSERT_EQ(audit(*part), "");
+        }
+        original = second;
+    }
+}
+
 TEST_P(Delivery, WhatIsTakenBackCostsItsPrice) {
     PurchaseOrder order;
     begin(order);
