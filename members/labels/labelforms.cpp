@@ -12,6 +12,7 @@
 #include "documents/dialogs/dialogs.h"
 #include "masterdata/dialogs.h"
 #include "masterdata/lookup/lists.h"
+#include "masterdata/lookup/places.h"
 #include "masterdata/lookup/search.h"
 #include "members/labels/labelqueue.h"
 #include "members/listform.h"
@@ -58,7 +59,7 @@ public:
             const QString picked =
                 ChooseReferenceDocument(this, {.table = "RKD_ZB",
                                                .title = "采购入库单",
-                                               .department = FormDM->UserDeptCode,
+                                               .department = OwningDeptCode(FormDM->UserDeptCode),
                                                .columns = {"ID", "RQ", "DWMC", "JBRMC", "BZ"},
                                                .mode = 1});
             if (!picked.isEmpty())

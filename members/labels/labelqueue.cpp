@@ -5,6 +5,7 @@
 #include "documents/rowsbykey.h"
 #include "masterdata/lookup/codes.h"
 #include "masterdata/lookup/patterns.h"
+#include "masterdata/lookup/places.h"
 #include "members/selectedrows.h"
 
 namespace {
@@ -38,7 +39,8 @@ QString inStoreBarCode(const QString& drug) {
     return body + QString::number((10 - sum % 10) % 10);
 }
 
-LabelQueue::LabelQueue(const QString& table) : department(FormDM->UserDeptCode) {
+// A section has the prices, the stock and the shelves of its shop.
+LabelQueue::LabelQueue(const QString& table) : department(OwningDeptCode(FormDM->UserDeptCode)) {
     rows.open(*FormDM->MainConnection, table, "ID = ?", {FormDM->UserCode}, "XH");
     renew();
     rows.acceptChanges(); // nobody entered them

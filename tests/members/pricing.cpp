@@ -127,6 +127,15 @@ TEST_P(Pricing, AnInStoreCodeFindsOneDrug) {
     EXPECT_EQ(tags.rows.count(), 3);
 }
 
+TEST_P(Pricing, WhoWorksForASectionPrintsThePricesOfItsShop) {
+    run->execute("insert into BM_BM (BM, MC, FL, LX) values ('0101', '西药柜', '01', '科室')");
+    run->execute("insert into YP_Price (BMBM, YPBM, LSJ) values ('01', '456', 19)");
+    FormDM->UserDeptCode = "0101";
+    LabelQueue tags("YP_JQDY");
+    tags.describe(tags.rows.append(), "456");
+    EXPECT_EQ(tags.rows.at(0).number("LSJ"), 19);
+}
+
 TEST_P(Pricing, ABarCodeFindsItsDrugInWhicheverCellOfANewLabelItIsScanned) {
     run->execute("update BM_YP set TM = '6901' where BM = 'A1'");
     for (const char* field : {"YPBM", "YPTM"}) {
