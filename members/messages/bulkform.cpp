@@ -2,6 +2,7 @@
 #include "core/rules/rights.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/messages.h"
+#include "core/ui/newday.h"
 #include "core/ui/searchrow.h"
 #include "masterdata/lookup/lists.h"
 #include "masterdata/lookup/patterns.h"
@@ -50,12 +51,8 @@ QList<RecordGroup> recipientGroups() {
         const int type = kind < byLevel ? kind : 3;
         RecordGroup all{
             .key = prefix + "*", .caption = kindNames[kind], .rows = {"DWLX = ? and QY_FLAG = 'T'", {type}}};
-        if (kind == byBirthday) {
+        if (kind == byBirthday)
             all.caption += QString("(提前%1天)").arg(birthdayLookAhead());
-            all.rows += birthdayCondition(FormDM->BusinessDate.addDays(birthdayLookAhead()));
-        } else if (kind == byExpiredCard) {
-            all.rows += {"C.YXQZ < ?", {FormDM->BusinessDate}};
-        }
         if (!hasOtherRight(kind == suppliers ? "SEE_GHS" : "HY_SEE"))
             all.rows = {"1 = 0"};
         groups << all;
@@ -67,6 +64,14 @@ QList<RecordGroup> recipientGroups() {
         }
     }
     return groups;
+}
+
+// Of the groups that are others every day.
+Condition ofToday(int kind, int birthdaysAhead) {
+    const QDate& today = FormDM->BusinessDate;
+    if (kind == byBirthday)
+        return birthdayCondition(today.addDays(birthdaysAhead));
+    return kind == byExpiredCard ? Condition{"C.YXQZ < ?", {today}} : Condition();
 }
 
 Condition summaryTest(const QString& field, const QString& comparison, const QString& value) {
@@ -109,6 +114,10 @@ public:
         search_->setFocus();
         load(1);
         countRecipients();
+        onNewDay(this, [this] {
+            if (groupKind() >= byBirthday)
+                load(1);
+        });
     }
 
 protected:
@@ -209,14 +218,17 @@ private:
         return panel;
     }
 
+    int groupKind() const { return tree_->group().section('.', 0, 0).toInt(); }
+
     void load(int page) {
-        const int kind = tree_->group().section('.', 0, 0).toInt();
+        const int kind = groupKind();
         const bool cards = kind == byExpiredCard;
         const auto searched = cards ? PartnerSearchKind::Cards : PartnerSearchKind::Members;
         const bool isOtherList = std::exchange(showsCards_, cards) != cards;
         if (isOtherList)
             search_->setFields(PartnerSearchFields(searched));
         Condition where = tree_->condition();
+        where += ofToday(kind, birthdaysAhead_);
         where += summary_;
         where += PartnerSearchCondition(search_->field(), search_->text(), {}, searched);
         Dataset found = pager_->OpenPagedQuery(
@@ -298,6 +310,7 @@ private:
     Dataset rows_;
     Condition summary_;
     std::optional<bool> showsCards_;
+    const int birthdaysAhead_ = birthdayLookAhead(); // as the tree says
     GroupTree* tree_ = new GroupTree(recipientGroups);
     SearchRow* search_ = new SearchRow({}, "过滤(F1)：");
     Pager* pager_ = new Pager("FormSendSMS", "PageSize7", 0);

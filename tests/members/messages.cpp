@@ -1,10 +1,16 @@
 #include "core/ui/messages.h"
+#include "core/ui/datagrid.h"
+#include "masterdata/pickers/grouptree.h"
 #include "members/messages/gateway.h"
+#include "members/messages/messageforms.h"
 #include "members/messages/notices.h"
 #include "standins/net/server.h"
 #include "tests/support/refusal.h"
+#include "tests/support/rows.h"
 #include "tests/support/run.h"
 #include "tests/support/standins.h"
+
+#include <QTest>
 
 namespace {
 
@@ -106,6 +112,20 @@ TEST_F(Messages, NoticesGoToMobilesOfMembers) {
     sale.at(0).set("YJS", 113);
     SendConsumeNotice(nullptr, sale.at(0), "88000021");
     EXPECT_EQ(kept(), sent + sent + "13900000000\t0021 113\n");
+}
+
+TEST_F(Messages, GreetingsGoToWhoeverHasHisBirthdayNow) {
+    const QDate today = FormDM->BusinessDate;
+    for (const int ahead : {0, 1})
+        run.execute("insert into BM_WLDW (BM, MC, DWLX, LB, SR) values (?, ?, 3, '301', ?)",
+                    {QString("301%1").arg(ahead), ahead ? "明天" : "今天",
+                     today.addDays(ahead).toString("1980-MM-dd")});
+    const std::unique_ptr<QWidget> window(bulkMessageWindow(nullptr));
+    const Dataset& shown = *window->findChild<DataGrid*>("DBGridEh1")->dataset();
+    static_cast<GroupTree*>(window->findChild<QTreeWidget*>("tv_lb"))->openGroup("6.*");
+    EXPECT_EQ(column(shown, "MC"), "今天");
+    FormDM->MainConnection->stopClock({today.addDays(1), QTime(8, 0)});
+    EXPECT_TRUE(QTest::qWaitFor([&] { return column(shown, "MC") == "明天"; }));
 }
 
 } // namespace
