@@ -80,12 +80,23 @@ protected:
         grid()->setFooterTexts({{"SL", FormatNumber(FormDM->QtyDecimals, header ? header.number("ZSL") : 0)},
                                 {"JE", FormatNumber(2, header ? header.number("ZJE") : 0)}});
     }
+    // Where staff answer at a selling price, it takes the place of the cost, which not all of them may see.
     void completeReport(Report& report) override {
-        for (int i = 0; i < report.lines.count() && count().priceColumn() != "CBJJ"; ++i) {
+        if (count().priceColumn() == "CBJJ")
+            return;
+        const auto isNoCost = [](Column& column) {
+            if (QStringList{"DJ", "JE", "ZJE"}.contains(column.name))
+                column.see.clear();
+        };
+        report.lines.describe(isNoCost);
+        report.header.describe(isNoCost);
+        for (int i = 0; i < report.lines.count(); ++i) {
             const Row line = report.lines.at(i);
             line.set("DJ", line.value("PDJ"));
             line.set("JE", line.value("PDE"));
         }
+        report.amount = report.lines.sum("JE");
+        report.header.at(0).set("ZJE", report.amount);
     }
     QStringList pickDrugs() override { return GoodsForm::pickDrugs(); } // also what the book has none of
     void runCommand(int command) override {

@@ -100,6 +100,28 @@ TEST_P(StockWindow, ACountSortedByAClickCanBeDeleted) {
     EXPECT_EQ(said, "删除成功！");
 }
 
+// Also for whoever may not know what the goods have cost.
+TEST_P(StockWindow, ACountOnPaperAddsUpAtThePriceThatStaffAnswerFor) {
+    run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL, KYSL, KCJE, CBJJ) values "
+                 "('01', '0101', 'A1', 'B1', 4, 4, 4, 1), ('01', '0101', 'A1', 'B2', 3, 3, 3, 1)");
+    run->execute("update GG_XTBL set DJ_PDD = '零售价'");
+    auto* form = dynamic_cast<DocumentForm*>(stocktakingForm(nullptr));
+    show(form);
+    press(Qt::Key_A, Qt::AltModifier);
+    auto& count = dynamic_cast<Stocktaking&>(form->document());
+    count.generateFromBook({});
+    count.countNothing();
+    for (const bool seesCost : {true, false}) {
+        if (!seesCost)
+            run->becomeEmployee("0077");
+        const Report paper = form->report();
+        const PageValues values(paper, 0);
+        EXPECT_EQ(values.text("JE", paper.lines.at(0)), "-48.00") << seesCost;
+        EXPECT_EQ(values.text("SQL_ZB.ZJE"), "-84.00") << seesCost;
+    }
+    EXPECT_EQ(count.head().number("ZJE"), -7) << "the books go by cost";
+}
+
 TEST_P(StockWindow, ANewDocumentOffersWhatOthersHaveEnteredMeanwhile) {
     auto* form = new SimpleStockForm(lossKind, "TFormKC_BSD", "报损单");
     show(form);
