@@ -445,6 +445,10 @@ void DepartmentRecord::check() const {
         throw Failure("部门编码只能由文字、数字、[.]和[-]组成！");
     if (above != "*" && (!code.startsWith(above, Qt::CaseInsensitive) || code.size() == above.size()))
         throw Failure(QString("部门编码必须以上级部门的编码[%1]开头！").arg(above));
+    // Its goods would lie with a section, whose own lie with the department above.
+    if (isEntered(head(), "LX") && head().text("LX") == "科室" &&
+        exists("select 1 from BM_BM where LX = '科室' and (BM = ? or FL = ?)", {above, code}))
+        throw CheckFailure("科室的上级只能是部门！", "LX");
 }
 
 StorehouseRecord::StorehouseRecord()

@@ -441,6 +441,13 @@ TEST_P(Records, PlacesHaveCodesBelowThatOfTheirDepartment) {
     section.head().set("BM", "0101");
     section.save();
     EXPECT_EQ(run->value("select CC from BM_BM where BM = '0101'").toInt(), 1);
+    section.head().set("LX", "科室");
+    section.save();
+    DepartmentRecord below;
+    below.create("0101");
+    below.head().set("MC", "换药室");
+    below.head().set("LX", "科室");
+    EXPECT_EQ(refusalOf([&] { below.save(); }), "科室的上级只能是部门！") << "nobody would find its goods";
     DepartmentRecord shop;
     shop.create();
     EXPECT_EQ(shop.head().text("BM"), "02");
