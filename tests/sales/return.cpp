@@ -92,6 +92,19 @@ TEST_P(Returns, ASaleComesBackAsItWentOut) {
     EXPECT_EQ(stock("A1", "B1").number("KCJE"), 85);
 }
 
+TEST_P(Returns, WhatWasAgreedOnBeforeStaysWhenASaleIsCopied) {
+    Sale sale;
+    sale.startNew();
+    sale.enterScan("6901", asker);
+    ASSERT_EQ(audit(sale), "");
+    SalesReturn back;
+    back.startNew();
+    back.enterScan("6903", asker);
+    type(back, back.lines.at(0), "DJ_HS", "0.5");
+    back.copySale(sale.number());
+    EXPECT_EQ(back.head().number("YJS"), 12.5);
+}
+
 TEST_P(Returns, PointsThatWereSpentAreAskedFor) {
     run->execute("update BM_YP set JF_FLAG = 'T' where BM = 'A1'");
     Sale sale;
