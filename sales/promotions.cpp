@@ -175,6 +175,7 @@ bool Sale::setGivenQuantity(const Row& line, double quantity) {
     const bool isOther = snapped(before - quantity) != 0;
     if (!isOther && !others.isEmpty())
         return false;
+    const bool isChosen = keepsBatch(line) && !wasBooked(line);
     for (const Row& other : std::as_const(others))
         dropGiven(other);
     line.set("SL", quantity);
@@ -182,7 +183,7 @@ bool Sale::setGivenQuantity(const Row& line, double quantity) {
     CalcSalesLinePackages("XS", line, lineRules(), doses());
     if (quantity <= 0)
         return isOther;
-    if (FormDM->AllowNegativeStock && keepsBatch(line) && !wasBooked(line)) // it may not have come in yet
+    if (FormDM->AllowNegativeStock && isChosen) // it may not have come in yet
         return isOther;
     // A batch that somebody chose, or that was posted, stays while it has enough.
     const Dataset own = keepsBatch(line) ? saleableBatches(line) : Dataset();

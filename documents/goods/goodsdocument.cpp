@@ -506,7 +506,7 @@ bool GoodsDocument::acceptsFindings(Posting posting, Asker& asker) const {
 
 void GoodsDocument::book(const Booking& booking) {
     for (int i = 0; i < lines.count() && !booking.isAudit(); ++i)
-        markBooked(lines.at(i));
+        markBooked(lines.at(i), goods.fromStock);
     if (!booking.isAudit() && !booking.isReceived)
         lines.apply(booking.transaction); // thousands of lines are stored while no till waits for the stock
     if (!booking.stockHasMoved)

@@ -6,19 +6,12 @@
 
 namespace {
 
-// Once another quantity is typed, the one that was booked follows: "1:5".
+// Behind the last one may follow how much was booked: "2:5".
 const char source[] = "PHLY", chosen[] = "1", booked[] = "2";
 
 void setSource(const Row& line, const QString& value) {
     if (line.has(source))
         line.set(source, value);
-}
-
-std::optional<double> bookedQuantity(const RowView& line, const QString& quantity) {
-    const QString mark = line.has(source) ? line.text(source) : QString();
-    if (mark.contains(':'))
-        return mark.section(':', 1).toDouble();
-    return mark == booked ? std::optional(line.number(quantity)) : std::nullopt;
 }
 
 } // namespace
@@ -35,12 +28,14 @@ bool keepsBatch(const RowView& line) {
     return line.has(source) && !line.isEmpty(source);
 }
 
-void markBooked(const Row& line) {
-    setSource(line, booked);
+void markBooked(const Row& line, bool leaves) {
+    setSource(line, leaves ? booked + (':' + ShortestNumber(line.number("SL"))) : booked);
 }
 
 bool wasBooked(const RowView& line) {
-    return line.has(source) && line.text(source).startsWith(booked);
+    const QString mark = line.has(source) ? line.text(source) : QString();
+    const double quantity = mark.section(':', 1).toDouble();
+    return mark.contains(':') ? snapped(line.number("SL") - std::max(0.0, quantity)) <= 0 : mark == booked;
 }
 
 LineBatches::LineBatches(GoodsDocument& document) : document_(document), lines_(document.lines) {}
@@ -143,8 +138,6 @@ bool LineBatches::enterQuantity(const Row& line, double quantity, const Choice& 
     takeBackShares(line);
     if (line.text("CB") == "N" || quantity <= 0)
         return false;
-    if (const auto before = bookedQuantity(line, document_.goods.quantity)) // more of it is a new sale
-        setSource(line, (quantity > *before ? chosen : booked) + (':' + ShortestNumber(*before)));
     const Dataset batches = of(line, choice);
     const RowView own = batchOfLine(batches, line);
     if (batches.isEmpty() ? keepsBatch(line) || line.text("CB") != "A"

@@ -7,8 +7,9 @@ class GoodsDocument;
 void keepBatch(const Row& line);
 void proposeBatch(const Row& line);
 bool keepsBatch(const RowView& line);
-// What was booked once may be booked again, though its batch has expired or was stopped since.
-void markBooked(const Row& line);
+// What was booked once may be booked again, though its batch has expired or was stopped since. Where goods
+// leave, more of it is a new sale.
+void markBooked(const Row& line, bool leaves);
 bool wasBooked(const RowView& line);
 
 // Which batches serve the lines of a document.

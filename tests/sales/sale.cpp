@@ -170,6 +170,40 @@ TEST_P(Sales, SeveralDosesAreSharedOutWhereNoBatchHasEnough) {
         }
 }
 
+TEST_P(Sales, AQuantityOfSeveralDosesReplacesWhatOneHadFromOtherBatches) {
+    Sale sale;
+    setUpCounter(sale);
+    sale.startNew();
+    sale.enterScan("6901", asker);
+    sale.enterScan("+5", asker);
+    ASSERT_EQ(sale.lines.count(), 2);
+    sale.enter("FS", "2", asker);
+    sale.enterScan("+1", asker);
+    EXPECT_EQ(linesOf(sale), QStringList{"A1 B1 2"});
+}
+
+// In whatever cell it is typed.
+TEST_P(Sales, MoreThanWasSoldIsANewSale) {
+    for (const auto& [field, more] : {std::pair("XS", "2"), {"SS", "2"}, {"FS", "2"}}) {
+        Sale sale;
+        sale.startNew();
+        sale.enterScan("6901", asker);
+        ASSERT_EQ(audit(sale), "");
+        ASSERT_EQ(unaudit(sale), "");
+        run->execute("update KC_KCDTB set ZT = 1");
+        const auto enter = [&, field = QString(field)](const QString& quantity) {
+            field == "FS" ? sale.enter(field, quantity, asker)
+                          : sale.enter(sale.lines.at(0), field, quantity, asker);
+        };
+        enter(more);
+        EXPECT_EQ(audit(sale), "当前行的药品已经停售！") << field;
+        enter("1");
+        EXPECT_EQ(audit(sale), "") << field;
+        ASSERT_EQ(unaudit(sale), "");
+        run->execute("update KC_KCDTB set ZT = 0");
+    }
+}
+
 TEST_P(Sales, NoBatchGoesBelowZeroWhileAnotherHasEnough) {
     FormDM->AllowNegativeStock = true;
     for (const bool atCounter : {false, true})
