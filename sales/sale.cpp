@@ -797,6 +797,8 @@ Document::Entry Sale::enterBatch(const Row& line, const QString& batch) {
 
 // A quantity that the line's batch doesn't have is spread over the others; each gets a line like this one.
 Document::Entry Sale::enterQuantity(const Row& line, const QString& text) {
+    if (doses() > 1) // there may have been one when it was spread
+        batches_.takeBackShares(line);
     if (doses() > 1 && line.text("CB") == "A" && line.isEmpty("SCPH")) // it has come from another shop
         if (const Dataset batches = batches_.of(line, {.saleable = true, .mayLack = true});
             !batches.isEmpty()) {

@@ -46,13 +46,13 @@ public:
     // The same for a typed quantity, which replaces the one before on all lines that this was spread to.
     // False when the line's own stock row has enough, or nothing else may serve.
     bool enterQuantity(const Row& line, double quantity, const Choice& choice, const TakeShare& take);
+    void takeBackShares(const Row& line); // the lines that its quantity was spread to
     // The position of the line whose quantity was spread to this one.
     int whereTyped(const RowView& line) const;
     double typedQuantity(const RowView& line) const; // with what was spread to other lines
 
 private:
     QList<Row> sharesOf(const RowView& line) const;
-    void takeBackShares(const Row& line);
 
     GoodsDocument& document_;
     Dataset& lines_;
