@@ -813,9 +813,12 @@ Document::Entry Sale::enterQuantity(const Row& line, const QString& text) {
 
 // The line of an order that this one was copied from.
 static Dataset orderedLine(const RowView& line) {
-    return line.text("LYLX") == "XDD"
-               ? keyedRows(*FormDM->MainConnection, "XDD_MX", {{line.value("LYID"), line.value("LYXH")}})
-               : Dataset();
+    if (line.text("LYLX") != "XDD")
+        return {};
+    return FormDM->MainConnection->select("select * from XDD_MX where ID = ? and YPBM = ? order by case XH "
+                                          "when ? then 0 else 1 end, XH limit 1",
+                                          {line.value("LYID"), line.value("YPBM"), line.value("LYXH")},
+                                          "XDD_MX");
 }
 
 // A discount on the whole slip lowers what was agreed, and never raises it.

@@ -199,6 +199,23 @@ TEST_P(Orders, ADiscountLowersWhatWasAgreedAndNeverRaisesIt) {
     }
 }
 
+TEST_P(Orders, ADiscountIsTakenOffTheRightDrugWhenTheOrderWasCorrected) {
+    run->execute("update BM_YP set DZ_FLAG = 'T'");
+    SalesOrder order;
+    fill(order, {1});
+    order.enterScan("6904", asker);
+    ASSERT_EQ(audit(order), "");
+    Sale sale;
+    fill(sale, {});
+    sale.copyLines("XDD", order.number(), asker);
+    ASSERT_EQ(unaudit(order), "");
+    order.removeLine(order.lines.at(0));
+    ASSERT_EQ(audit(order), "");
+    sale.enter("ZDZK", "90", asker);
+    EXPECT_EQ(sale.lines.find({{"YPBM", "A2"}}).number("HJ"), 9) << "it was ordered no more";
+    EXPECT_EQ(sale.lines.find({{"YPBM", "N1"}}).number("HJ"), 2.7);
+}
+
 TEST_P(Orders, WhatIsFreeIsAsMuchAsWasPromised) {
     SalesOrder order;
     fill(order, {4, 2});
