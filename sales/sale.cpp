@@ -390,9 +390,17 @@ bool Sale::takeCode(const QString& code, DrugEntry entry, Asker& asker) {
 }
 
 void Sale::sell(const RowView& drug, DrugEntry entry, const Pack& pack, Asker& asker) {
-    if (raiseRepeated(drug.text("BM"), entry, pack, asker))
+    if (const Row line = lineAwaiting(drug, pack)) {
+        if (!pack.batch.isEmpty() && line.text("SCPH").compare(pack.batch, Qt::CaseInsensitive) != 0)
+            enterRead(line, "SCPH", pack.batch, asker);
+        AppendSupervisionCode(head(), line, codes, kind.code, pack.code, "2");
         return;
-    const Row line = lineFor(pack.code.isEmpty() ? entry : DrugEntry::SupervisionCode);
+    }
+    if (raiseRepeated(drug, entry, pack, asker))
+        return;
+    // What comes with another drug isn't replaced.
+    const bool isGiven = lines.current() && !givenWith(lines.current()).isEmpty();
+    const Row line = lineFor(pack.code.isEmpty() && !isGiven ? entry : DrugEntry::Scanned);
     beginLine(line, drug);
     takeStock(line, batches_.offered(line, {.batch = pack.batch, .saleable = true}, asker));
     if (options.atCounter)
@@ -466,8 +474,9 @@ void Sale::nameBuyer(const Buyer& buyer) {
     head().set("LXDZ", buyer.address);
 }
 
-// The last line of the drug, because it has the batch that isn't used up yet.
-bool Sale::raiseRepeated(const QString& drug, DrugEntry entry, const Pack& pack, Asker& asker) {
+// The last line of the drug, because it has the batch that isn't used up yet. A piece that somebody gave away
+// makes the next one no gift.
+bool Sale::raiseRepeated(const RowView& drug, DrugEntry entry, const Pack& pack, Asker& asker) {
     if (!options.mergesRepeated || entry != DrugEntry::Scanned)
         return false;
     for (int i = lines.count() - 1; i >= 0; --i) {
@@ -475,7 +484,8 @@ bool Sale::raiseRepeated(const QString& drug, DrugEntry entry, const Pack& pack,
         const bool fits = pack.batch.isEmpty()
                               ? line.isEmpty("UID")
                               : line.text("SCPH").compare(pack.batch, Qt::CaseInsensitive) == 0;
-        if (line.text("YPBM") != drug || !fits || !givenWith(line).isEmpty())
+        if (line.text("YPBM") != drug.text("BM") || line.flag("ZP") != drug.flag("ZP_FLAG") || !fits ||
+            !givenWith(line).isEmpty())
             continue;
         // Until packs are scanned, the quantity of a line was only typed.
         const bool startsAnew = !pack.batch.isEmpty() && line.isEmpty("UID");

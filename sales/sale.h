@@ -87,7 +87,8 @@ private:
         QString code, batch;
     };
     void sell(const RowView& drug, DrugEntry entry, const Pack& pack, Asker& asker);
-    bool raiseRepeated(const QString& drug, DrugEntry entry, const Pack& pack, Asker& asker);
+    bool raiseRepeated(const RowView& drug, DrugEntry entry, const Pack& pack, Asker& asker);
+    Row lineAwaiting(const RowView& drug, const Pack& pack);
     void nameBuyer(const Buyer& buyer);
     double boughtWith(const RowView& line, const char* common, const char* quantity) const;
     QString purchaseLimitRefusal(const RowView& line, double more = 0) const;

@@ -276,6 +276,9 @@ TEST_P(Sales, TheCounterRaisesTheLineOfADrugScannedAgain) {
     sale.enterScan("6903", asker);
     EXPECT_EQ(linesOf(sale).last(), "M1  2");
     EXPECT_EQ(sale.head().number("YJS"), 64);
+    type(sale, sale.lines.at(2), "ZP", "T");
+    sale.enterScan("6903", asker);
+    EXPECT_EQ(linesOf(sale).last(), "M1  1") << "which is paid for";
 }
 
 TEST_P(Sales, AMemberPaysHisPriceAndEarnsPoints) {
