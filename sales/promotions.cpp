@@ -1,6 +1,7 @@
 #include "core/rules/context.h"
 #include "core/rules/rounding.h"
 #include "documents/lockedrows.h"
+#include "masterdata/lookup/gates.h"
 #include "masterdata/lookup/prices.h"
 #include "masterdata/lookup/supervision.h"
 #include "sales/sale.h"
@@ -196,14 +197,15 @@ bool Sale::setGivenQuantity(const Row& line, double quantity) {
 }
 
 // Answers the line of a drug that comes with another one, made anew when there is none. No line when the
-// customer doesn't want it or it is out of use.
+// customer doesn't want it or may not have it, or it is out of use.
 Row Sale::lineBesides(const QString& owner, const QString& drug) {
     if (const Row line = lines.find({{"YPBM", drug}, {"SSYP", owner}}))
         return line;
     if (declined_.contains({owner, drug}))
         return {};
     const Dataset found = keyedRows(*FormDM->MainConnection, "BM_YP", {{drug}});
-    if (found.isEmpty() || !found.at(0).flag("QY_FLAG"))
+    if (found.isEmpty() || !found.at(0).flag("QY_FLAG") ||
+        (customer() && !isInScope(found.at(0), customer().text("JYFW"))))
         return {};
     const Row line = appendLine();
     beginLine(line, found.at(0));

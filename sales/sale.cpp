@@ -389,6 +389,20 @@ bool Sale::takeCode(const QString& code, DrugEntry entry, Asker& asker) {
     return !pack.drug.isEmpty();
 }
 
+// Where each pack has to be scanned, that of a gift or of a kit's part has its line already.
+Row Sale::lineAwaiting(const RowView& drug, const Pack& pack) {
+    for (int i = 0; i < lines.count() && !pack.code.isEmpty() && FormDM->SupervisionCodeRequired; ++i) {
+        const Row line = lines.at(i);
+        const bool isAnothers = !line.isEmpty("SSYP") && line.text("YPBM") == drug.text("BM");
+        double packs = 0;
+        for (int j = 0; j < codes.count(); ++j)
+            packs += !line.isEmpty("UID") && codes.at(j).text("UID") == line.text("UID");
+        if (isAnothers && line.flag("JG") && packs < line.number("SL"))
+            return line;
+    }
+    return {};
+}
+
 void Sale::sell(const RowView& drug, DrugEntry entry, const Pack& pack, Asker& asker) {
     if (const Row line = lineAwaiting(drug, pack)) {
         if (!pack.batch.isEmpty() && line.text("SCPH").compare(pack.batch, Qt::CaseInsensitive) != 0)
@@ -667,6 +681,8 @@ Document::Entry Sale::enterCell(const Row& line, const QString& field, const QSt
 }
 
 void Sale::cellChanged(const Row& line, const QString& field) {
+    if (field == "XS" && isPricedByPromotion(line)) // only its codes were entered
+        return;
     if (field == "ZP") // what somebody gives away belongs to no promotion, nor does what was copied
         line.set("ZPCX", line.flag("ZP") || !line.isEmpty("LYID")
                              ? QString()
@@ -821,7 +837,8 @@ Document::Entry Sale::enterQuantity(const Row& line, const QString& text) {
     return isSpread ? line.value("XS") : text;
 }
 
-// The line of an order that this one was copied from.
+// The line of an order that this one was copied from. Others may have its number since the order was
+// corrected.
 static Dataset orderedLine(const RowView& line) {
     if (line.text("LYLX") != "XDD")
         return {};
@@ -928,9 +945,23 @@ bool Sale::followStock() {
     bool follows = false;
     for (int i = 0, before = lines.count(); i < before; ++i)
         follows |= followStock(lines.at(i));
-    if (follows)
-        recalculateTotals();
-    return follows;
+    if (!follows)
+        return false;
+    placeMoneyOff();
+    recalculateTotals();
+    return true;
+}
+
+// It names a batch of its drug, which may have lacked one when it came.
+void Sale::placeMoneyOff() {
+    for (int i = 0; i < lines.count(); ++i) {
+        const Row off = lines.at(i);
+        if (off.text("CB") != "A" || off.number("SL") != 0 || !isPricedByPromotion(off))
+            continue;
+        for (int j = 0; j < lines.count() && off.isEmpty("SCPH"); ++j)
+            if (const RowView sold = lines.at(j); sold.text("YPBM") == off.text("YPBM"))
+                off.copyFrom(sold, {"SCPH", "SCRQ", "YXQZ", "CKBM", "CKMC", "HWBH", "CBJJ"});
+    }
 }
 
 // The customer may have paid: whatever batches the line gets, its amounts stay.

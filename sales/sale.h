@@ -103,6 +103,7 @@ private:
     void placeAgreed(const Row& line, double quantity, const Dataset& batches, const RowView& agreed);
     void takeShare(const Row& line, const BatchShare& share);
     bool followStock(const Row& line);
+    void placeMoneyOff();
     void followingStock(const std::function<void()>& step);
     void takeStock(const Row& line, const Dataset& batches);
     void takeBatch(const Row& line, const RowView& stock, bool orDrugCost);

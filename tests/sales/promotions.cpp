@@ -153,6 +153,70 @@ TEST_P(Promotions, WhatComesWithADrugFollowsIt) {
     }
 }
 
+TEST_P(Promotions, WhatComesWithADrugIsReplacedByNoOther) {
+    promote("M1", "MZSL=1 ZPBM=A1 ZPSL=1");
+    Sale sale;
+    sale.startNew();
+    scan(sale, {"6903"});
+    sale.lines.setCurrent(sale.lines.at(1));
+    sale.enterDrug("N1", DrugEntry::Picked, asker);
+    EXPECT_EQ(linesOf(sale), (QStringList{"M1 1 2", "A1 1 0", "N1 1 3"}));
+    sale.removeLine(sale.lines.at(0));
+    EXPECT_EQ(linesOf(sale), QStringList{"N1 1 3"});
+}
+
+TEST_P(Promotions, ACustomerGetsNothingThatHeMayNotBuy) {
+    run->execute("insert into BM_WLDW (BM, MC, DWLX, JYFW) values ('20001', '诊所', 2, '医疗器械')");
+    promote("M1", "MZSL=1 ZPBM=A1 ZPSL=1"); // which is "化学药"
+    Sale sale;
+    sale.startNew();
+    sale.enterPartner("20001", false, asker);
+    scan(sale, {"6903"});
+    EXPECT_EQ(linesOf(sale), QStringList{"M1 1 2"});
+}
+
+TEST_P(Promotions, MoneyOffWaitsForNoGoods) {
+    promote("A2", "MZSL=2 ZSJE=1");
+    const auto arrive = [this](const QString& batch) {
+        run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL, KYSL) values "
+                     "('01', '0101', 'A2', ?, 1, 1)",
+                     {batch});
+    };
+    arrive("B1");
+    Sale sale;
+    sale.startNew();
+    scan(sale, {"6902", "+2"});
+    EXPECT_EQ(audit(sale), "[布洛芬片]的库存不够，还缺1盒！");
+    arrive("B2");
+    EXPECT_EQ(audit(sale), "");
+    EXPECT_EQ(sale.head().number("YJS"), 17);
+}
+
+TEST_P(Promotions, MoneyOffIsTheSameAfterItsCodesWereLookedAt) {
+    promote("M1", "MZSL=2 ZSJE=1");
+    Sale sale;
+    sale.startNew();
+    scan(sale, {"6903", "+2"});
+    sale.save(SaveMode::Button);
+    sale.open(sale.number());
+    sale.cellChanged(sale.lines.at(1), "XS"); // as their window does
+    EXPECT_EQ(sale.head().number("YJS"), 3);
+}
+
+TEST_P(Promotions, ThePackOfAKitsPartIsScannedLikeAnyOther) {
+    requireCodesOfA1();
+    run->execute("insert into YP_KB (YPBM, KBBM, KBSL) values ('M1', 'A1', 1)");
+    run->execute("update BM_YP set KB_FLAG = 'T' where BM = 'M1'");
+    Sale sale;
+    sale.startNew();
+    scan(sale, {"6903", "81234560000000000001"});
+    EXPECT_EQ(linesOf(sale), (QStringList{"M1 1 2", "A1 1 12"}));
+    scan(sale, {"81234560000000000002"});
+    EXPECT_EQ(linesOf(sale).last(), "A1 1 12") << "bought besides";
+    EXPECT_EQ(sale.lines.count(), 3);
+    EXPECT_EQ(audit(sale), "");
+}
+
 TEST_P(Promotions, APackThatCameWithADrugIsForSaleAgainWithoutIt) {
     const QString pack = "81234560000000000001";
     run->execute("update BM_YP set JG_FLAG = 'T' where BM = 'A1'");
