@@ -51,7 +51,7 @@ void SalesReturn::fieldChanged(const QString& field) {
 }
 
 void SalesReturn::openAmountChanged() {
-    if (!writeDownTyped_ && !sales_.headers.isEmpty())
+    if (!writeDownTyped_)
         head().set("TJE", sales_.writeDown(lines));
     PaymentLines::openAmountChanged();
 }

@@ -52,7 +52,7 @@ void PurchaseReturn::fieldChanged(const QString& field) {
 
 void PurchaseReturn::openAmountChanged() {
     receipts_.read(sourcesOf("RKD"));
-    if (!writeDownTyped_ && !receipts_.headers.isEmpty())
+    if (!writeDownTyped_)
         head().set("TJE", receipts_.writeDown(lines));
     PaymentLines::openAmountChanged();
 }

@@ -518,6 +518,20 @@ TEST_P(Receipt, WhatASupplierRoundsOffAReturnStaysOff) {
     EXPECT_EQ(back.head().number("YJS"), 3.98);
 }
 
+TEST_P(Receipt, WhatASupplierWroteDownStaysWithItsReceipt) {
+    GoodsReceipt receipt;
+    fill(receipt, "A1", "B1", 3, 2);
+    receipt.enter("TJE", "1", asker);
+    ASSERT_EQ(audit(receipt), "");
+    PurchaseReturn back;
+    back.startNew();
+    back.copyDocument(back.terms.sources[0], receipt.number());
+    ASSERT_EQ(back.head().number("YJS"), 5);
+    back.removeLine(back.lines.at(0));
+    back.enterDrug("A1", DrugEntry::Scanned, asker);
+    EXPECT_EQ(back.head().number("TJE"), 0);
+}
+
 TEST_P(Receipt, PartsAddUpToTheWhole) {
     PurchaseOrder order;
     order.startNew();

@@ -206,6 +206,12 @@ TEST_P(Returns, NoMoreIsPaidBackThanWasPaid) {
     type(back, back.lines.at(0), "XS", "2");
     EXPECT_EQ(back.head().number("YJS"), 23) << "a typed write-down stays";
     EXPECT_TRUE(audit(back).contains("调减了4元")) << "only 20 were paid";
+
+    back.startNew();
+    back.enterScan("6903", asker);
+    back.copySale(sale.number());
+    back.removeLine(back.lines.at(1));
+    EXPECT_EQ(back.head().number("YJS"), 2) << "what was written down stays with its sale";
 }
 
 TEST_P(Returns, MoneyGoesBackFromTheAccountThatItsWayHasNow) {
