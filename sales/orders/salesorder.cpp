@@ -113,6 +113,8 @@ void SalesOrder::fieldChanged(const QString& field) {
 // --- lines
 
 bool SalesOrder::admits(const RowView& drug, Asker&) {
+    if (!drug.flag("QY_FLAG"))
+        throw Failure("[" + drug.text("MC") + "]已停用！");
     requireInScope(drug);
     return true;
 }
