@@ -250,7 +250,7 @@ void Sale::addLines(const Dataset& prescribed, const Dataset& drugs) {
         refuse(purchaseLimitRefusal(lines.at(i)));
     ensureLine();
     goToLine(0);
-    recalculateTotals();
+    allLinesChanged(); // what was taken off for the lines before goes with them
 }
 
 void Sale::addPrescribed(const RowView& drug, const RowView& prescribed) {

@@ -115,6 +115,17 @@ TEST_P(Promotions, WhoeverTypesLessThanTheyTakeOffAddsNothingLater) {
     EXPECT_EQ(sale.head().number("YJS"), 2);
 }
 
+TEST_P(Promotions, WhatTheyTakeOffGoesWithTheGoodsThatAPrescriptionReplaces) {
+    promote("M1", "LX=1 JE1=4 ZS1=1");
+    run->execute("insert into CFD_ZB (ID, SFZT, XM) values ('R1', '4', '李四')");
+    run->execute("insert into CFD_MX (ID, XH, YPBM, SL) values ('R1', 1, 'A1', 1)");
+    Sale sale;
+    sale.startNew();
+    scan(sale, {"6903", "+2"});
+    sale.takePrescription("R1", asker);
+    EXPECT_EQ(sale.head().number("YJS"), 12);
+}
+
 TEST_P(Promotions, AMembersPriceMissesNoneThatOthersGet) {
     run->execute("insert into BM_WLDW (BM, MC, DWLX, SYJG) values ('30001', '张三', 3, '会员价')");
     run->execute("update BM_YP set HYJ = 1.9 where BM = 'M1'");
