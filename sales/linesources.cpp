@@ -226,7 +226,7 @@ QStringList Sale::notPrescribed(const Dataset& drugs) const {
 // The patient goes with his prescription.
 void Sale::sourceDropped(const QString& sourceKind) {
     if (sourceKind == "CFD")
-        nameBuyer({customer() ? customer().text("MC") : QString(), {}, {}, {}});
+        forgetBuyer();
 }
 
 // The patient, unless a drug needs an identity that the prescription lacks.

@@ -488,6 +488,10 @@ void Sale::nameBuyer(const Buyer& buyer) {
     head().set("LXDZ", buyer.address);
 }
 
+void Sale::forgetBuyer() {
+    nameBuyer({customer() ? customer().text("MC") : QString(), {}, {}, {}});
+}
+
 // The last line of the drug, because it has the batch that isn't used up yet. A piece that somebody gave away
 // makes the next one no gift.
 bool Sale::raiseRepeated(const RowView& drug, DrugEntry entry, const Pack& pack, Asker& asker) {
@@ -660,6 +664,7 @@ bool Sale::dropSignature(Asker& asker) {
         return false;
     head().set("QDR", "");
     repriceLines();
+    discountOrdered();
     return true;
 }
 
@@ -719,6 +724,8 @@ void Sale::removeLine(const Row& line) {
         return;
     if (!given.first.isEmpty() && hasGoods)
         declined_ << given;
+    if (!hasLines() && head().isEmpty("ID_CFD")) // the next drug may be somebody else's
+        forgetBuyer();
     applyPromotions();
     recalculateTotals();
 }

@@ -90,6 +90,7 @@ private:
     bool raiseRepeated(const RowView& drug, DrugEntry entry, const Pack& pack, Asker& asker);
     Row lineAwaiting(const RowView& drug, const Pack& pack);
     void nameBuyer(const Buyer& buyer);
+    void forgetBuyer();
     double boughtWith(const RowView& line, const char* common, const char* quantity) const;
     QString purchaseLimitRefusal(const RowView& line, double more = 0) const;
     Row lastLineOverLimit();

@@ -383,6 +383,26 @@ TEST_P(Orders, ALowerPriceNeedsTheSignersRight) {
     sale.enter(sale.lines.at(0), "XS", "3", asker);
     EXPECT_EQ(sale.head().number("ZHJ"), 27) << "what was signed holds for what was signed";
     EXPECT_EQ(sale.head().text("QDR"), "");
+
+    SalesOrder order;
+    fill(order, {1});
+    ASSERT_EQ(audit(order), "");
+    fill(sale, {});
+    sale.copyLines("XDD", order.number(), asker);
+    type(sale, sale.lines.at(0), "DJ", "7");
+    signDiscount(sale, {"9002", "乙"});
+    sale.enter("FS", "2", asker);
+    EXPECT_EQ(sale.head().number("ZHJ"), 18) << "also of what was ordered";
+}
+
+TEST_P(Orders, WhatIsSoldNoMoreIsNotOrderedByACopy) {
+    SalesOrder order, copy;
+    fill(order, {1});
+    ASSERT_EQ(audit(order), "");
+    run->execute("update BM_YP set QY_FLAG = 'F' where BM = 'A2'");
+    fill(copy, {});
+    copy.copyLines("XDD", order.number(), asker);
+    EXPECT_FALSE(copy.lines.find({{"YPBM", "A2"}}));
 }
 
 } // namespace

@@ -955,6 +955,8 @@ TEST_P(Sales, ThePostingAsksForABuyerWhomNobodyNamed) {
     EXPECT_EQ(sale.head().text("DWBM") + sale.head().text("DWMC") + sale.head().text("SFZH"),
               "30009张三110101199001011237")
         << "the member needn't be the buyer";
+    sale.removeLine(sale.lines.at(0));
+    EXPECT_EQ(sale.head().text("DWMC") + sale.head().text("SFZH"), "李四") << "nor the next one";
 }
 
 TEST_P(Sales, AMembersCardPaysWithItsPasswordOnly) {
