@@ -93,7 +93,7 @@ void GoodsReceipt::lineCopied(const Row& line, const Source& source, const RowVi
 }
 
 void GoodsReceipt::pricePack(const Row& line, const RowView& drug) {
-    if (LastPurchasePrice(head(), line) <= 0)
+    if (LastPurchasePrice(head(), line, number()) <= 0)
         priceAtDiscount(line, usualPrice(drug));
 }
 

@@ -239,7 +239,8 @@ bool PurchaseDocument::priceAsCopied(const Row& line) {
 
 // What the supplier charged last, when the user wants that, else the drug's standard price.
 void PurchaseDocument::priceLine(const Row& line, double standardPrice) {
-    if (lastSupplierPrices && LastPurchasePrice(head(), line) > 0)
+    const QString itself = kind.code == "RKD" ? number() : QString();
+    if (lastSupplierPrices && LastPurchasePrice(head(), line, itself) > 0)
         refuse(CalcPurchaseLineAmounts("SL", line, lineRules()));
     else
         priceAtDiscount(line, standardPrice);

@@ -145,6 +145,8 @@ void CustomerDocument::takePrice(const Row& line, const SellingPrices& prices, c
         if (usual.amount * usualPercent < price.amount * percent)
             std::tie(price, percent) = std::tuple(usual, usualPercent);
     }
+    if (price.amount == 0 && line.number(typedPrice()) != 0) // what has no price costs what was typed
+        return;
     // Neither discount nor points come on top of a promotion's price.
     line.set("DZ", isDiscounted && !price.isPromotion ? "T" : "F");
     line.set("JF", prices.allows("JF_FLAG") && !price.isPromotion ? "T" : "F");
@@ -163,6 +165,9 @@ void CustomerDocument::requireHeaderForDrugs() const {
 }
 
 void CustomerDocument::describe(const Row& line, const RowView& drug) const {
+    if (line.text("YPBM") != drug.text("BM"))
+        for (const char* price : {"YJ", "YJ_HS", "DJ", "DJ_HS"})
+            line.set(price, QVariant());
     GoodsDocument::describe(line, drug);
     line.set("JFGZ", drug.value("JFGZ"));
     for (const char* flag : {"JF", "ZP", "DZ"})

@@ -183,7 +183,7 @@ static bool isPasserBy(const RowView& customer) {
 // For whoever may change prices.
 bool SalesDocument::takesLastPrice(const Row& line) const {
     return options.lastPrices && hasOtherRight("SJTZ") && customer() && !isPasserBy(customer()) &&
-           LastSalePrice(head(), line) > 0;
+           LastSalePrice(head(), line, kind.code == "XSD" ? number() : QString()) > 0;
 }
 
 void SalesDocument::priceLine(const Row& line) {

@@ -8,13 +8,14 @@ namespace {
 
 // Gifts say nothing about it, nor does what was taken back.
 double lastPrice(const QString& kind, const QString& trackedField, const RowView& document, const Row& line,
-                 const QString& isSold = "1 = 1") {
+                 const QString& itself, const QString& isSold = "1 = 1") {
     static const QStringList prices = {"YJ", "YJ_HS", "ZK", "DJ", "DJ_HS", "RT"};
     const Dataset last = FormDM->MainConnection->select(
-        QString("select M.%1 from %2_MX M, %2_ZB Z where Z.ID = M.ID and M.YPBM = ? and Z.DWBM = ? "
-                "and M.SL > 0 and M.%3 > 0 and %4 order by Z.RQ desc, Z.ID desc, M.XH desc limit 1")
+        QString(
+            "select M.%1 from %2_MX M, %2_ZB Z where Z.ID = M.ID and M.YPBM = ? and Z.DWBM = ? "
+            "and Z.ID <> ? and M.SL > 0 and M.%3 > 0 and %4 order by Z.RQ desc, Z.ID desc, M.XH desc limit 1")
             .arg(prices.join(", M."), kind, trackedField, isSold),
-        {line.text("YPBM"), document.text("DWBM")}, kind + "_MX");
+        {line.text("YPBM"), document.text("DWBM"), itself}, kind + "_MX");
     if (last.isEmpty())
         return 0;
     line.copyFrom(last.at(0), prices);
@@ -30,12 +31,12 @@ QString priceColumn(const QString& table, const QString& name) {
 
 } // namespace
 
-double LastPurchasePrice(const RowView& document, const Row& line) {
-    return lastPrice("RKD", FormDM->PurchasePriceField, document, line);
+double LastPurchasePrice(const RowView& document, const Row& line, const QString& itself) {
+    return lastPrice("RKD", FormDM->PurchasePriceField, document, line, itself);
 }
 
-double LastSalePrice(const RowView& document, const Row& line) {
-    return lastPrice("XSD", FormDM->SalesPriceField, document, line, "M.ZP <> 'T'");
+double LastSalePrice(const RowView& document, const Row& line, const QString& itself) {
+    return lastPrice("XSD", FormDM->SalesPriceField, document, line, itself, "M.ZP <> 'T'");
 }
 
 double taxRateOf(const RowView& drug) {

@@ -4,10 +4,10 @@
 
 // The prices of the newest receipt from the document's supplier that has the line's drug, audited or not:
 // they are copied into the line. Answers the price that purchases track; 0 when there was none, and the line
-// stays.
-double LastPurchasePrice(const RowView& document, const Row& line);
+// stays. A receipt that is stored itself says its number.
+double LastPurchasePrice(const RowView& document, const Row& line, const QString& itself = {});
 // The same for the newest sale to the document's customer.
-double LastSalePrice(const RowView& document, const Row& line);
+double LastSalePrice(const RowView& document, const Row& line, const QString& itself = {});
 
 double taxRateOf(const RowView& drug); // its own, else the usual one
 // Of a drug that was bought, purchases are offered the tracked price. It follows a purchase price that is

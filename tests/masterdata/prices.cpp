@@ -26,6 +26,8 @@ TEST_P(Prices, ALineTakesTheLastPriceOfItsPartner) {
     EXPECT_EQ(LastPurchasePrice(document, line), 11.3) << "neither a gift nor what went back has a price";
     EXPECT_EQ(line.number("DJ"), 9);
     EXPECT_EQ(line.number("ZK"), 90);
+    EXPECT_EQ(LastPurchasePrice(document, line, "2"), 1.13)
+        << "what a stored receipt says isn't its last one";
     EXPECT_EQ(LastSalePrice(document, line), 0) << "sales have prices of their own";
 }
 

@@ -411,6 +411,33 @@ TEST_P(Sales, WhatWasAgreedIsRememberedOfWhoeverIsKnown) {
         sale.enterPartner(customer, false, asker);
         sale.enterDrug("N1", DrugEntry::Picked, asker);
         EXPECT_EQ(sale.head().number("ZHJ"), next) << customer;
+        type(sale, sale.lines.at(0), "DJ", "9");
+        sale.save(SaveMode::Button);
+        sale.repriceLines();
+        EXPECT_EQ(sale.head().number("ZHJ"), next) << "the sale before this one";
+    }
+}
+
+// Nobody knows beforehand what a delivery will cost.
+TEST_P(Sales, WhatHasNoPriceCostsWhatWasTypedForWhomeverItIs) {
+    run->execute("update BM_YP set LSJ = 0 where BM = 'N1'");
+    for (const char* price : {"YJ_HS", "DJ"}) {
+        FormDM->SalesPriceField = price;
+        Sale sale;
+        setUpCounter(sale);
+        sale.startNew();
+        sale.enterScan("6904", asker);
+        sale.enterScan("20.00", asker);
+        sale.enterCard("30001", {}, asker);
+        EXPECT_EQ(sale.head().number("YJS"), 20) << price;
+        sale.enter("LX", "批发", asker);
+        EXPECT_EQ(sale.head().number("YJS"), 20) << price;
+        sale.enter("ZDZK", "80", asker);
+        EXPECT_EQ(sale.head().number("YJS"), 16) << price;
+        type(sale, sale.lines.at(0), "YPBM", "M1");
+        EXPECT_LT(sale.head().number("YJS"), 3) << "another drug has a price of its own";
+        type(sale, sale.lines.at(0), "YPBM", "N1");
+        EXPECT_EQ(sale.head().number("YJS"), 0) << price;
     }
 }
 
