@@ -686,8 +686,6 @@ Document::Entry Sale::enterCell(const Row& line, const QString& field, const QSt
 }
 
 void Sale::cellChanged(const Row& line, const QString& field) {
-    if (field == "XS" && isPricedByPromotion(line)) // only its codes were entered
-        return;
     if (field == "ZP") // what somebody gives away belongs to no promotion, nor does what was copied
         line.set("ZPCX", line.flag("ZP") || !line.isEmpty("LYID")
                              ? QString()

@@ -141,7 +141,7 @@ void GoodsForm::enterOutgoingCodes(const Row& line) {
         throw CheckFailure("请先输入[生产批号]！", "SCPH", goods.lines.positionOf(line));
     InputSupervisionCodesOut(this, goods.goods.codes, goods.head(), line, goods.codes);
     if (!goods.isAudited())
-        goods.cellChanged(line, goods.goods.quantity);
+        goods.cellChanged(line, "UID"); // its amounts stay as they were agreed
 }
 
 void GoodsForm::importLines(const QString& typed) {

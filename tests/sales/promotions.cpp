@@ -210,7 +210,7 @@ TEST_P(Promotions, MoneyOffIsTheSameAfterItsCodesWereLookedAt) {
     scan(sale, {"6903", "+2"});
     sale.save(SaveMode::Button);
     sale.open(sale.number());
-    sale.cellChanged(sale.lines.at(1), "XS"); // as their window does
+    sale.cellChanged(sale.lines.at(1), "UID"); // as their window does
     EXPECT_EQ(sale.head().number("YJS"), 3);
 }
 

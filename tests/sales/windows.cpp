@@ -112,6 +112,23 @@ TEST_P(SalesWindows, EachSupervisionCodeIsAPackThatComesBack) {
     EXPECT_EQ(back->document().head().number("YJS"), 36);
 }
 
+TEST_P(SalesWindows, AnAgreedAmountIsTheSameAfterThePacksWereLookedAt) {
+    run->execute("update BM_YP set JG_FLAG = 'T' where BM = 'A1'");
+    FormDM->SalesPriceField = "YJ";
+    auto* slip = new TFormXS_XSD;
+    show(slip);
+    press(Qt::Key_A, Qt::AltModifier);
+    GoodsDocument& sale = slip->document();
+    for (const char* text : {"6901", "+3"})
+        sale.enterScan(text, asker);
+    sale.enter(sale.lines.at(0), "JE", "20", asker);
+    answer = [](QDialog& dialog) { dialog.accept(); };
+    auto* grid = slip->findChild<DataGrid*>();
+    grid->focusCell("XS");
+    grid->pressButton();
+    EXPECT_EQ(sale.head().number("YJS"), 20);
+}
+
 TEST_P(SalesWindows, WhereTheQualityRulesHoldSomebodyLooksTheGoodsOver) {
     FormDM->GspCheck = true;
     run->execute("insert into GSP_Customer (DWBM, SHR) values ('20001', '王五')");
