@@ -79,16 +79,16 @@ private:
     bool leftOut_ = false, taken_ = false;
 };
 
-// An adjustment since then is the later word.
+// Whatever has changed the price since then is the later word, but for another delivery.
 bool wasAdjusted(const PriceChange& typed, double now, const QDate& since) {
     return now != typed.before &&
-           FormDM->MainConnection
-               ->value(QString("select 1 from TJD_MX M join TJD_ZB Z on Z.ID = M.ID where M.YPBM = ? and "
-                               "abs(M.%1 - cast(? as numeric)) > 0.00005 and M.%1 <> M.%1_OLD and "
-                               "Z.SH = 'T' and Z.RQ >= ? limit 1")
-                           .arg(typed.price),
-                       {typed.drug, typed.before, since})
-               .isValid();
+           !FormDM->MainConnection
+                ->value(QString("select 1 from RKD_MX M join RKD_ZB Z on Z.ID = M.ID where M.YPBM = ? and "
+                                "abs(M.%1 - cast(? as numeric)) < 0.00005 and M.%1 <> M.%1_OLD and "
+                                "Z.SH = 'T' and Z.RQ >= ? limit 1")
+                            .arg(typed.price),
+                        {typed.drug, now, since})
+                .isValid();
 }
 
 } // namespace

@@ -196,9 +196,12 @@ void GoodsReceipt::learnPrices(const Booking& booking) const {
                 markedUp << line.text("YPBM") + price;
     });
     QList<PriceChange> changes = changedPrices(lines);
-    changes.removeIf([&](const PriceChange& change) { // lines of earlier versions don't know it
-        return markedUp.contains(change.drug + change.price) ||
-               lines.at(change.line).isEmpty(change.price + "_OLD");
+    Dataset now = changes.isEmpty() ? Dataset() : lines;
+    followSellingPrices(now, pricedDepartment());
+    changes.removeIf([&](const PriceChange& change) {
+        const QString before = change.price + "_OLD"; // lines of earlier versions don't know it
+        return markedUp.contains(change.drug + change.price) || lines.at(change.line).isEmpty(before) ||
+               now.at(change.line).number(before) == change.after; // another delivery has brought it
     });
     changeSellingPrices(booking.transaction, pricedDepartment(), changes);
 }

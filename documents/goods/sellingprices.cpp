@@ -150,7 +150,10 @@ void changeSellingPrices(Transaction& transaction, const QString& department,
         if (!drug || done.contains(key + change.price))
             continue;
         done << key + change.price;
-        if (const double now = priceInForce(special, drug, change.price); now != change.before)
+        // A department without one of its own sells at the drug's.
+        const bool isDrugs = !department.isEmpty() && change.before == 0;
+        const double before = isDrugs ? drug.number(change.price) : change.before;
+        if (const double now = priceInForce(special, drug, change.price); now != before)
             throw LineRefusal(QString("[%1]的[%2]已由%3改为%4，请重新录入该行！")
                                   .arg(drug.text("MC"), drugs.column(change.price).caption)
                                   .arg(change.before)

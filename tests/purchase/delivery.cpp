@@ -288,8 +288,9 @@ TEST_P(Delivery, GoodsOfTwoAcceptancesAreNoExcess) {
 
 TEST_P(Delivery, AnAdjustmentSinceThenOutlastsAPriceTypedOnTheNote) {
     const QString price = "select LSJ from BM_YP where BM = ?", expiry = "2030-01-01";
-    run->execute("insert into TJD_ZB (ID, RQ, SH) values ('T', ?, 'T')", {FormDM->BusinessDate});
-    run->execute("insert into TJD_MX (ID, XH, YPBM, LSJ_OLD, LSJ) values ('T', 1, 'A1', 12, 14)");
+    run->execute("insert into RKD_ZB (ID, RQ, SH) values ('R', ?, 'T')", {FormDM->BusinessDate});
+    run->execute("insert into RKD_MX (ID, XH, YPBM, LSJ_OLD, LSJ) values ('R', 1, 'A1', 14, 14), "
+                 "('R', 2, 'A2', 9, 14)");
     for (const auto& [drug, expected] : {std::pair("A1", 14), {"A2", 13}}) {
         Arrival note(receivingNoteKind), acceptance(acceptanceKind);
         GoodsReceipt receipt;
@@ -299,7 +300,7 @@ TEST_P(Delivery, AnAdjustmentSinceThenOutlastsAPriceTypedOnTheNote) {
         type(note, line, "YXQZ", expiry);
         type(note, line, "LSJ", "13");
         ASSERT_EQ(audit(note), "");
-        run->execute("update BM_YP set LSJ = 14 where BM = ?", {drug}); // by another note, if not adjusted
+        run->execute("update BM_YP set LSJ = 14 where BM = ?", {drug}); // the second by that delivery
         begin(acceptance);
         copy(acceptance, note);
         ASSERT_EQ(audit(acceptance), "");

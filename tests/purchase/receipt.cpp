@@ -355,6 +355,20 @@ TEST_P(Receipt, OnlyTheLatestDeliveryTeachesPrices) {
     EXPECT_EQ(learnt("LSJ"), 50) << "nothing was corrected";
 }
 
+TEST_P(Receipt, TwoDeliveriesMayBringTheSameNewPrice) {
+    GoodsReceipt first, second;
+    for (GoodsReceipt* receipt : {&first, &second}) {
+        fill(*receipt, "A1", "B1", 1, 8);
+        type(*receipt, receipt->lines.at(0), "LSJ", "15");
+    }
+    EXPECT_EQ(audit(first) + audit(second), "");
+    GoodsReceipt third;
+    fill(third, "A1", "B1", 1, 8);
+    type(third, third.lines.at(0), "LSJ", "16");
+    run->execute("update BM_YP set LSJ = 17");
+    EXPECT_TRUE(audit(third).contains("已由15改为17")) << "neither is the later word";
+}
+
 TEST_P(Receipt, PricesComeFromTheLastDeliveryOrTheDepartment) {
     run->execute("insert into BM_WLDW (BM, MC, DWLX) values ('10003', '普济医药', 1)");
     GoodsReceipt last;

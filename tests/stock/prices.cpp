@@ -31,6 +31,22 @@ TEST_P(Prices, ADepartmentsPricesNeverReachTheDrug) {
     EXPECT_EQ(GetDrugPrice("HYJ", "A1"), 0);
 }
 
+TEST_P(Prices, ADepartmentsPriceThatWasGivenUpComesBack) {
+    run->execute("insert into YP_Price (BMBM, YPBM, LSJ) values ('01', 'A1', 11)");
+    PriceDocument document(adjustmentKind);
+    document.startNew();
+    document.enter("LX", "1", asker);
+    for (const char* drug : {"6901", "6902"}) { // which has none of its own there
+        document.enterScan(drug, asker);
+        type(document, document.lines.current(), "LSJ", "0");
+    }
+    ASSERT_EQ(audit(document), "");
+    EXPECT_EQ(GetSellingPrice("01", "A1", "LSJ"), 12);
+    ASSERT_EQ(unaudit(document), "");
+    EXPECT_EQ(GetSellingPrice("01", "A1", "LSJ"), 11);
+    EXPECT_EQ(GetSellingPrice("01", "A2", "LSJ"), 9);
+}
+
 TEST_P(Prices, NoDrugLosesItsPriceUnasked) {
     run->execute("update BM_YP set JJ = 0");
     PriceDocument document(adjustmentKind);
