@@ -205,6 +205,8 @@ void PurchaseDocument::beginLine(const Row& line, const RowView& drug) {
 }
 
 void PurchaseDocument::takeDrug(const RowView& drug, DrugEntry entry, Asker&) {
+    if (entry == DrugEntry::Picked || entry == DrugEntry::Typed)
+        handOverSource(lines.current());
     const Row line = lineFor(entry);
     beginLine(line, drug);
     completeLine(line, {});
@@ -214,7 +216,7 @@ void PurchaseDocument::takeDrug(const RowView& drug, DrugEntry entry, Asker&) {
 }
 
 // The same drug beside it, perhaps as another batch, came with what the line was copied from, too.
-void PurchaseDocument::removeLine(const Row& line) {
+void PurchaseDocument::handOverSource(const Row& line) {
     const bool isCopied = terms.buys && !isAudited() && line && line.has("LYID") && !line.isEmpty("LYID");
     for (int i = 0; i < lines.count() && isCopied; ++i)
         if (const Row other = lines.at(i);
@@ -222,6 +224,10 @@ void PurchaseDocument::removeLine(const Row& line) {
             tie(other, line.text("LYLX"), line.text("LYID"), line.integer("LYXH"));
             break;
         }
+}
+
+void PurchaseDocument::removeLine(const Row& line) {
+    handOverSource(line);
     GoodsDocument::removeLine(line);
 }
 
@@ -232,6 +238,12 @@ bool PurchaseDocument::priceAsCopied(const Row& line) {
                                                 !copied.isEmpty("LYID") && copied.number("DJ") > 0) {
             line.copyFrom(copied, {"YJ", "YJ_HS", "ZK", "DJ", "DJ_HS", "RT"});
             refuse(CalcPurchaseLineAmounts("SL", line, lineRules()));
+            const QString price = typedPrice();
+            const double amount = copied.number(price == "DJ" ? "JE" : "HJ"), quantity = copied.number("SL");
+            if (quantity > 0 && std::abs(amount - copied.number(price) * quantity) > 0.05) { // it was agreed
+                line.set(price, amount / quantity);
+                refuse(CalcPurchaseLineAmounts(price, line, lineRules()));
+            }
             return true;
         }
     return false;

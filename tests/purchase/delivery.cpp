@@ -105,13 +105,35 @@ TEST_P(Delivery, WhatLiesBesideACopiedLineTakesItsPlace) {
         begin(*document);
         copy(*document, *before);
         add(*document, "M1", "5");
-        document->removeLine(document->lines.at(0));
+        document->lines.setCurrent(document->lines.at(0));
+        if (document == &receipt)
+            document->enterDrug("N1", DrugEntry::Typed, asker); // which lay there, too
+        else
+            document->removeLine(document->lines.at(0));
         ASSERT_EQ(audit(*document), "");
         before = document;
     }
     EXPECT_EQ(run->value("select WDSL from DHD_MX").toDouble(), 0);
     begin(again);
     EXPECT_TRUE(refusalOf([&] { copy(again, acceptance); }).contains("不能再次引用"));
+}
+
+TEST_P(Delivery, AnAgreedAmountHoldsForEachBatch) {
+    for (const QString tracked : {"DJ", "DJ_HS"}) {
+        FormDM->PurchasePriceField = tracked;
+        PurchaseOrder order;
+        begin(order);
+        const Row ordered = add(order, "A2", "10");
+        type(order, ordered, tracked, "10");
+        type(order, ordered, "JE", "95");
+        ASSERT_EQ(audit(order), "");
+        GoodsReceipt receipt;
+        begin(receipt);
+        copy(receipt, order);
+        type(receipt, receipt.lines.at(0), "SL", "6");
+        add(receipt, "A2", "4");
+        EXPECT_EQ(receipt.head().number("ZJE"), 95) << qPrintable(tracked);
+    }
 }
 
 TEST_P(Delivery, WhatIsOwedOfAnOrderIsThatLineWhoseGoodsAreMissing) {
