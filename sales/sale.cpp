@@ -439,11 +439,16 @@ QString Sale::prescriptionRefusal(const RowView& drug, const QString& code, doub
     if (!needsPrescription(drug))
         return {};
     double prescribed = 0;
-    for (const QString& prescription : sourcesOf("CFD"))
-        prescribed +=
-            FormDM->MainConnection
-                ->value("select sum(SL) from CFD_MX where ID = ? and YPBM = ?", {prescription, code})
-                .toDouble();
+    for (const QString& prescription : sourcesOf("CFD")) {
+        // Packages may be handed out in loose units.
+        const Dataset said = FormDM->MainConnection->select(
+            "select count(*) as XH, sum(case when M.YPBM = ? then M.SL else M.SL * S.SPLIT_NUM end) as SL "
+            "from CFD_MX M left join YP_SPLIT S on S.YPBM = M.YPBM and S.SPLIT_YPBM = ? where M.ID = ?",
+            {code, code, prescription}, "CFD_MX");
+        if (said.at(0).integer("XH") == 0) // only photographed: the pharmacist has read what it says
+            return {};
+        prescribed += said.at(0).number("SL");
+    }
     if (prescribed > 0 && snapped(quantity - prescribed) <= 0)
         return {};
     const QString name = drug.text(drug.has("YPMC") ? "YPMC" : "MC");
@@ -722,7 +727,8 @@ void Sale::removeLine(const Row& line) {
         return;
     if (!given.first.isEmpty() && hasGoods)
         declined_ << given;
-    if (!hasLines() && head().isEmpty("ID_CFD")) // the next drug may be somebody else's
+    // The next drug may be somebody else's; nobody comes for a correction.
+    if (!hasLines() && head().isEmpty("ID_CFD") && head().isEmpty("SHR"))
         forgetBuyer();
     applyPromotions();
     recalculateTotals();

@@ -105,22 +105,30 @@ DocumentLayout salesLayout() {
 // on the sale already.
 static void sellLoose(QWidget* owner, Sale& sale, Asker& asker) {
     requireFilled(sale.head(), "BMBM", "部门");
-    const QString drug = sale.lines.current() ? sale.lines.current().text("YPBM") : QString();
+    const Row package = sale.lines.current();
+    const QString drug = package ? package.text("YPBM") : QString();
     const auto unpacked = unpackQuickly(owner, sale.department(), drug);
     if (!unpacked)
         return;
     const bool takesPlace = drug == unpacked->package && sale.mayRemoveDrugs();
     if (sale.lines.find({{"YPBM", unpacked->loose}, {"CB", "A"}, {"SCPH", ""}})) {
         if (takesPlace)
-            sale.removeLine(sale.lines.current());
+            sale.removeLine(package);
         sale.followStock();
         return;
     }
-    if (!drug.isEmpty() && !takesPlace)
+    const bool isPrescribed = takesPlace && package.text("LYLX") == "CFD";
+    if (!drug.isEmpty() && (!takesPlace || isPrescribed))
         sale.appendLine();
-    if (sale.enterDrug(unpacked->loose, DrugEntry::Picked, asker) &&
-        sale.lines.current().text("SCPH") != unpacked->batch)
-        sale.enter(sale.lines.current(), "SCPH", unpacked->batch, asker);
+    if (!sale.enterDrug(unpacked->loose, DrugEntry::Picked, asker))
+        return;
+    const Row loose = sale.lines.current();
+    if (loose.text("SCPH") != unpacked->batch)
+        sale.enter(loose, "SCPH", unpacked->batch, asker);
+    if (!isPrescribed)
+        return;
+    sale.tie(loose, "CFD", package.text("LYID"), package.integer("LYXH"));
+    sale.removeLine(package);
 }
 
 SalesForm::SalesForm(std::unique_ptr<SalesDocument> document, const DocumentLayout& layout, QWidget* parent)

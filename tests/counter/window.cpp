@@ -190,6 +190,29 @@ TEST_P(Counter, PiecesThatWereLackingTakeAnOpenedPackage) {
     unpackQuickly = usual;
 }
 
+TEST_P(Counter, ThePiecesOfAPrescribedPackageAreWhatWasPrescribed) {
+    const auto usual = std::exchange(unpackQuickly, [](auto...) { return Unpacked{"M1", "A1", "B2"}; });
+    for (const char* sql : {"update BM_YP set YPLX = '处方药'", "update GG_XTBL set CF_NEED = 'T'",
+                            "insert into YP_SPLIT (YPBM, SPLIT_YPBM, SPLIT_NUM) values ('M1', 'A1', 4)",
+                            "insert into CFD_ZB (ID, XM, SFZT) values ('P1', '李四', '4')",
+                            "insert into CFD_MX (ID, XH, YPBM, SL) values ('P1', 1, 'M1', 1)"})
+        run->execute(sql);
+    FormDM->Renew();
+    show(form = new TFormXS_XSD_POS(nullptr));
+    form->begin({});
+    auto& sale = dynamic_cast<Sale&>(form->document());
+    sale.takePrescription("P1", asker);
+    form->findChild<QAction*>("tbCL")->trigger();
+    ASSERT_EQ(sale.lines.count(), 1);
+    EXPECT_EQ(sale.lines.at(0).text("YPBM") + sale.lines.at(0).text("SCPH"), "A1B2");
+    EXPECT_EQ(sale.head().text("ID_CFD") + sale.head().text("DWMC"), "P1李四");
+    enter("+4");
+    EXPECT_EQ(sale.lines.sum("SL"), 4);
+    enter("+5");
+    EXPECT_TRUE(lastSaid().contains("大于处方数量(4)"));
+    unpackQuickly = usual;
+}
+
 TEST_P(Counter, ARefusedQuantityLeavesTheSaleAsItWas) {
     enter("6901");
     enter("+4"); // from two batches

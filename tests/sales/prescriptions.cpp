@@ -324,11 +324,13 @@ TEST_P(Prescriptions, ReplaceTheLinesOfASaleAtTheirMarkup) {
 }
 
 TEST_P(Prescriptions, ThatArePhotographsAloneAreRememberedByTheirSale) {
+    run->execute("update GG_XTBL set CF_NEED = 'T'");
     const QString number = passed({});
     Sale sale;
     sale.startNew();
+    EXPECT_NE(refusalOf([&] { sale.enterScan("6901", asker); }), "");
     sale.takePrescription(number, asker);
-    sale.enterScan("6901", asker);
+    EXPECT_EQ(refusalOf([&] { sale.enterScan("6901", asker); }), "") << "it says so";
     ASSERT_EQ(audit(sale), "");
     EXPECT_EQ(stored(sale.number(), "ID_CFD", "XSD_ZB") + stored(number, "YY"), number + "T");
 }

@@ -982,6 +982,11 @@ TEST_P(Sales, ThePostingAsksForABuyerWhomNobodyNamed) {
     EXPECT_EQ(sale.head().text("DWBM") + sale.head().text("DWMC") + sale.head().text("SFZH"),
               "30009张三110101199001011237")
         << "the member needn't be the buyer";
+    sale.head().set("SHR", "王五");
+    sale.removeLine(sale.lines.at(0));
+    EXPECT_EQ(sale.head().text("DWMC"), "张三") << "he has gone, and the wrong drug is corrected";
+    sale.head().set("SHR", "");
+    sale.enterScan("6903", asker);
     sale.removeLine(sale.lines.at(0));
     EXPECT_EQ(sale.head().text("DWMC") + sale.head().text("SFZH"), "李四") << "nor the next one";
 }
