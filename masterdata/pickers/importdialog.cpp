@@ -312,7 +312,11 @@ private:
 int ImportData(QWidget* owner, const QString& definition, const QList<ImportField>& fields, Dataset& rows,
                const CompleteRow& complete, const QStringList& key) {
     QList<ImportField> allowed = fields;
-    allowed.removeIf([&](const ImportField& field) { return !mayChange(rows.column(field.field)); });
+    allowed.removeIf([&](const ImportField& field) {
+        Column column = rows.column(field.field);
+        column.see.clear(); // whoever brings the workbook has read it
+        return !mayChange(column);
+    });
     TFormImportData dialog(owner, definition, allowed, rows, complete, key);
     runDialog(dialog);
     return dialog.imported;

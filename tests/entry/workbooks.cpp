@@ -254,4 +254,23 @@ TEST_P(Workbooks, MayNameADrugByAnyOfItsBarCodes) {
     EXPECT_EQ(form.document().lines.sum("SL"), 2);
 }
 
+TEST_P(Workbooks, TellWhatIsOwedWhoeverBringsThem) {
+    run->execute("insert into BM_WLDW (BM, MC, DWLX) values ('10002', '华康医药', 1)");
+    run->execute("insert into BM_YP (BM, MC, TM, CB_FLAG, JJ) values ('M1', '棉签', '6901', 'M', 6.2)");
+    Dataset sent({{"TM", FieldType::Text, 20}, {"SL", FieldType::Decimal}, {"DJ", FieldType::Decimal}});
+    const Row row = sent.append();
+    row.set("TM", "6901");
+    row.set("SL", 10);
+    row.set("DJ", 99.5);
+    TCovExcel{sent, {{"TM", "条码"}, {"SL", "数量"}, {"DJ", "单价"}}, newFile(), {}}.Export();
+    run->becomeEmployee("0042", "'CG_RKD'", "'RKD1''RKD2'");
+    const std::unique_ptr<QWidget> window(windowEntry("CG_RKD")->create(nullptr));
+    auto& form = dynamic_cast<DocumentForm&>(*window);
+    form.startNew();
+    ScriptedAsker asker;
+    form.document().enter("DWBM", "10002", asker);
+    EXPECT_EQ(importInto(form).toStdString(), "");
+    EXPECT_EQ(form.document().lines.sum("JE"), 995) << "though he may see no cost";
+}
+
 } // namespace
