@@ -1,5 +1,6 @@
 // Every entry of the table of windows, opened from the main window in the demonstration pharmacy.
 #include "core/rules/documentkinds.h"
+#include "core/rules/login.h"
 #include "core/rules/rights.h"
 #include "core/ui/choicebox.h"
 #include "core/ui/datebox.h"
@@ -307,6 +308,20 @@ TEST_P(EveryWindow, SurvivesItsButtons) {
         });
         EXPECT_EQ(std::exchange(complaints, {}).filter(QRegularExpression("[a-z]{2} [a-z]{2}")).join('\n'),
                   "");
+    }
+}
+
+// What the finder and the ledgers list is opened from there.
+TEST_P(EveryWindow, OfTheirWorkIsOpenToTheStaffOfTheDemonstration) {
+    makeDemonstration();
+    const Dataset staff = FormDM->MainConnection->select("select BM from BM_YG");
+    for (int i = 0; i < staff.count(); ++i) {
+        becomeUser(staff.at(i).text("BM"));
+        SCOPED_TRACE(qPrintable(FormDM->UserCode));
+        if (menuRefusal("CX_FindDJ", {}).isEmpty())
+            for (const WindowEntry& entry : windowEntries())
+                if (holdsRight(FormDM->DocumentRights, entry.documents.section("_ZB", 0, 0) + "1"))
+                    EXPECT_EQ(menuRefusal(entry.key, entry.caption), "");
     }
 }
 
