@@ -57,7 +57,7 @@ void moveLoan(const SimpleStockKind& kind, const char* type, const char* drug, c
 
 void tell(Story& story) {
     story.atFirst([] {
-        for (const char* group : {"收银员", "药师"})
+        for (const char* group : {"收银员", "分店店员", "药师"})
             grantToGroup(group, "QX_DJ", {"CLD1", "CLD2", "CLD6"});
     });
     story.daysAgo(14, "09:00", storekeeper, [] { moveLoan(otherInKind, "0", "02010005", "E20683", 10); });

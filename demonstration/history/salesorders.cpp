@@ -33,7 +33,8 @@ void leaveForReview() {
 }
 
 void grantRights() {
-    grantToGroup("收银员", "QX_DJ", {"BHD1", "BHD2"});
+    for (const char* group : {"收银员", "药师"})
+        grantToGroup(group, "QX_DJ", {"BHD1", "BHD2"});
 }
 
 void tell(Story& story) {

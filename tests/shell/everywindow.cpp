@@ -311,7 +311,7 @@ TEST_P(EveryWindow, SurvivesItsButtons) {
     }
 }
 
-// What the finder and the ledgers list is opened from there.
+// What the finder and the ledgers list is opened from there; loose pieces and what is lacking are the till's.
 TEST_P(EveryWindow, OfTheirWorkIsOpenToTheStaffOfTheDemonstration) {
     makeDemonstration();
     const Dataset staff = FormDM->MainConnection->select("select BM from BM_YG");
@@ -322,6 +322,9 @@ TEST_P(EveryWindow, OfTheirWorkIsOpenToTheStaffOfTheDemonstration) {
             for (const WindowEntry& entry : windowEntries())
                 if (holdsRight(FormDM->DocumentRights, entry.documents.section("_ZB", 0, 0) + "1"))
                     EXPECT_EQ(menuRefusal(entry.key, entry.caption), "");
+        if (!FormDM->IsAdministrator() && tillRefusal("QT_XS", {}).isEmpty())
+            for (const char* right : {"CLD2", "CLD6", "BHD2"})
+                EXPECT_TRUE(holdsRight(FormDM->DocumentRights, right)) << right;
     }
 }
 
