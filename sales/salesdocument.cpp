@@ -170,7 +170,7 @@ void SalesDocument::beginLine(const Row& line, const RowView& drug) const {
     describe(line, drug);
     setBatch(line, {});
     line.set("XS", 1);
-    line.set("SL", doses());
+    refuse(CalcSalesLineAmounts("XS", line, lineRules(), doses())); // a typed price may stay
     CalcSalesLinePackages("XS", line, lineRules(), doses());
 }
 

@@ -434,6 +434,9 @@ TEST_P(Sales, WhatHasNoPriceCostsWhatWasTypedForWhomeverItIs) {
         EXPECT_EQ(sale.head().number("YJS"), 20) << price;
         sale.enter("ZDZK", "80", asker);
         EXPECT_EQ(sale.head().number("YJS"), 16) << price;
+        type(sale, sale.lines.at(0), "XS", "5");
+        type(sale, sale.lines.at(0), "YPBM", "N1");
+        EXPECT_EQ(sale.head().number("YJS"), 16) << price << ", one of it";
         type(sale, sale.lines.at(0), "YPBM", "M1");
         EXPECT_LT(sale.head().number("YJS"), 3) << "another drug has a price of its own";
         type(sale, sale.lines.at(0), "YPBM", "N1");
