@@ -1,8 +1,8 @@
 #include "documents/departmentdocument.h"
 
 #include "core/rules/context.h"
-#include "core/rules/documentkinds.h"
 #include "core/rules/rights.h"
+#include "documents/sources.h"
 #include "masterdata/lookup/lists.h"
 #include "masterdata/lookup/places.h"
 
@@ -61,10 +61,7 @@ bool DepartmentDocument::enterPartner(const QString& text, bool typed, Asker& as
 }
 
 void DepartmentDocument::requireSamePartner(const QString& partner) const {
-    for (const QString kind : {"XDD", "XSD", "RKD"})
-        if (!sourcesOf(kind).isEmpty() && partner != head().text("DWBM"))
-            throw Failure("该单引用了[" + head().text("DWMC") + "]的" + documentKind(kind).title +
-                          "，不能更换往来单位！");
+    requirePartner(*FormDM->MainConnection, sources, partner);
 }
 
 // The partner's own department or employee, unless it was closed or he has left since.

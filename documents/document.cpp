@@ -438,8 +438,10 @@ void Document::check(SaveMode mode) {
         checkLine(lines.at(i), mode);
         requireMeasured(lines.at(i), lines.columns(), i);
     }
-    if (mode == SaveMode::BeforeAudit)
+    if (mode == SaveMode::BeforeAudit) {
         requireSources(*FormDM->MainConnection, sources);
+        requirePartner(*FormDM->MainConnection, sources, head().text("DWBM"));
+    }
     completeHeader();
 }
 

@@ -158,6 +158,19 @@ void requireSources(Database& database, const Dataset& sources) {
         requireServing(database, sources.at(i));
 }
 
+void requirePartner(Database& database, const Dataset& sources, const QString& partner) {
+    for (int i = 0; i < sources.count(); ++i) {
+        const RowView source = sources.at(i);
+        const QString kind = source.text("LYLX"), number = source.text("LYID");
+        if (!QStringList{"XDD", "XSD", "RKD"}.contains(kind))
+            continue;
+        const Dataset header = keyedRows(database, documentKind(kind).header, {{number}});
+        if (!header.isEmpty() && header.at(0).text("DWBM") != partner)
+            throw Failure("该单引用了[" + header.at(0).text("DWMC") + "]的" + nameOf(kind, number) +
+                          "，不能更换为其他往来单位！");
+    }
+}
+
 void claimSources(Transaction& transaction, Posting posting, Dataset& sources) {
     const bool audit = posting == Posting::Audit;
     if (sources.isEmpty())

@@ -30,6 +30,9 @@ void leaveOutCopied(Dataset& originals, const Dataset& lines, const QString& sou
 void requireSource(Database& database, const QString& kind, const QString& sourceKind, const QString& source);
 // For a look ahead: refuses sources that an audit would refuse.
 void requireSources(Database& database, const Dataset& sources);
+// Goods go to whom they were ordered for, and back to whom they came from. That may have been corrected since
+// they were copied.
+void requirePartner(Database& database, const Dataset& sources, const QString& partner);
 // Locks the sources of a document that is audited or unaudited. They must be audited, and what serves once
 // mustn't serve another audited document. A permanent prescription serves again.
 void claimSources(Transaction& transaction, Posting posting, Dataset& sources);

@@ -199,6 +199,8 @@ void PurchaseReturn::lineCopied(const Row& line, const Source&, const RowView& o
 // --- checks and posting
 
 void PurchaseReturn::checkHeader() {
+    receipts_.forget(); // they may have been paid meanwhile
+    openAmountChanged();
     head().set("SKQZ", head().date("RQ").addDays(head().integer("SKQX")));
     PurchaseDocument::checkHeader();
     requireMethod();

@@ -604,6 +604,28 @@ TEST_P(Receipt, GoodsGoBackToWhoBroughtThem) {
     EXPECT_TRUE(asker.questions.last().contains("不是")) << "10002 brought it";
 }
 
+// The return waits for its reviewer meanwhile.
+TEST_P(Receipt, WhatWasPaidLessOrToAnotherSupplierIsClaimedSo) {
+    GoodsReceipt receipt;
+    fill(receipt, "A1", "B1", 10, 8);
+    ASSERT_EQ(audit(receipt), "");
+    PurchaseReturn back;
+    back.startNew();
+    back.copyDocument(back.terms.sources[0], receipt.number());
+    back.save(SaveMode::Button);
+    ASSERT_EQ(unaudit(receipt), "");
+    receipt.enterPartner("10001", false, asker);
+    receipt.enter("TJE", "30", asker);
+    ASSERT_EQ(audit(receipt), "");
+
+    back.open(back.number());
+    EXPECT_TRUE(audit(back).contains("不能更换为其他往来单位"));
+    EXPECT_THROW(back.enterPartner("10002", false, asker), Failure);
+    EXPECT_TRUE(back.enterPartner("10001", false, asker));
+    EXPECT_EQ(audit(back), "");
+    EXPECT_EQ(back.head().number("YJS"), 50);
+}
+
 // Its receipt was corrected while it waited for its reviewer.
 TEST_P(Receipt, AReturnAtAnotherPriceThanWasPaidIsAskedAbout) {
     GoodsReceipt receipt;

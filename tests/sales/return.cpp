@@ -249,6 +249,28 @@ TEST_P(Returns, CentsThatWereRoundedOffStayOff) {
     }
 }
 
+TEST_P(Returns, WhatAnotherOneHasBoughtIsHis) {
+    run->execute("insert into BM_WLDW (BM, MC, DWLX) values ('20001', '诊所甲', 2), ('20002', '诊所乙', 2)");
+    Sale sale;
+    sale.startNew();
+    sale.enterPartner("20001", false, asker);
+    sale.enterScan("6901", asker);
+    ASSERT_EQ(audit(sale), "");
+    SalesReturn back;
+    back.startNew();
+    back.copySale(sale.number());
+    back.save(SaveMode::Button);
+    ASSERT_EQ(unaudit(sale), "");
+    sale.enterPartner("20002", false, asker);
+    ASSERT_EQ(audit(sale), "");
+
+    back.open(back.number());
+    EXPECT_TRUE(audit(back).contains("诊所乙"));
+    EXPECT_TRUE(back.enterPartner("20002", false, asker));
+    EXPECT_EQ(audit(back), "");
+    EXPECT_EQ(run->value("select sum(YINFYE) from BM_WLDW where BM = '20001'").toDouble(), 0);
+}
+
 TEST_P(Returns, ASaleThatWasCorrectedIsCopiedAnew) {
     run->execute("update BM_YP set LSJ = 12");
     run->execute(
