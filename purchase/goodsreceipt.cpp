@@ -309,6 +309,10 @@ bool GoodsReceipt::acceptsOtherBatches(Asker& asker) const {
     for (const QString kind : {"SHD", "YSD"}) {
         Dataset before = Dataset::ofTable(kind + "_MX");
         for (const QString& number : sourcesOf(kind)) {
+            const Dataset note = keyedRows(*FormDM->MainConnection, kind + "_ZB", {{number}});
+            if (!note.isEmpty() && note.at(0).value("DWBM") != head().value("DWBM"))
+                others << QString("%1(%2)的供货商是[%3]")
+                              .arg(documentKind(kind).title, number, note.at(0).text("DWMC"));
             Dataset own;
             own.open(*FormDM->MainConnection, before.table(), "ID = ? and SCPH <> ''", {number}, "XH");
             before.addStored(own);

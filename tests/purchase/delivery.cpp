@@ -360,6 +360,9 @@ TEST_P(Delivery, ABatchThatIsCorrectedWasAcceptedWrongly) {
     ASSERT_EQ(unaudit(acceptance), "");
     ASSERT_EQ(accept(), "");
     EXPECT_TRUE(receipt.ask(Posting::Audit, asker));
+    receipt.enterPartner(receipt.head().text("DWBM") == "10002" ? "10001" : "10002", false, asker);
+    EXPECT_FALSE(receipt.ask(Posting::Audit, asker));
+    EXPECT_TRUE(asker.questions.last().contains("供货商是"));
 }
 
 TEST_P(Delivery, GeneratedDocumentsComeOnceAndTouchNobodysOwn) {
