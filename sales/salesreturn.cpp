@@ -109,6 +109,11 @@ void SalesReturn::takePaymentTerm(const RowView&) {
 
 void SalesReturn::renewLines() {
     SalesDocument::renewLines();
+    for (int i = 0; i < lines.count(); ++i) // the same batch may cost another shop more
+        if (const Row line = lines.at(i); line.isEmpty("LYID") && !line.isEmpty("SCPH")) {
+            line.set("CBJJ", GetDrugPrice("JJ", line.text("YPBM")));
+            enterBatch(line, line.text("SCPH"));
+        }
     repriceLines();
 }
 

@@ -46,6 +46,9 @@ void SimpleStockDocument::fieldChanged(const QString& field) {
     StorehouseDocument::fieldChanged(field);
     if (field == "LX")
         loanType_ = head().text("LX");
+    for (int i = 0; i < lines.count() && !is.leavesStock && (field == "BMBM" || field == "CKBM"); ++i)
+        if (const Row line = lines.at(i); line.has("HWBH")) // another storehouse has other shelves
+            line.set("HWBH", DefaultShelf(stockDepartment(), storehouse(), line.text("YPBM")));
 }
 
 // --- lines

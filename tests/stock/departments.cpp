@@ -24,6 +24,8 @@ struct Departments : DocumentTest {
         run->execute("insert into BM_YG (BM, ID, MC, BMBM) values ('0202', '0202', '小李', '02')");
         run->execute("insert into BM_WLDW (BM, MC, JP, DWLX, LLBM) values ('20001', '诊所', 'ZS', 2, '02')");
         run->execute("insert into YP_Price (BMBM, YPBM, LSJ) values ('02', 'A1', 7)");
+        run->execute("insert into YP_HWBH (BMBM, CKBM, YPBM, HWBH) values ('01', '0101', 'A1', '甲'), "
+                     "('02', '0201', 'A1', '乙')");
         run->execute("insert into YP_SPLIT (YPBM, SPLIT_YPBM, SPLIT_NUM, CBBL) values ('A1', 'A2', 10, 100)");
         run->execute("insert into YP_ASS (YPBM, ASS_YPBM, ASS_NUM) values ('M1', 'A1', 3)");
         // The branch has the same batch for more, and one that expires earlier.
@@ -56,6 +58,7 @@ TEST_P(Departments, AnotherOneOnAnOpenDocumentIsAsIfItHadBegunThere) {
         std::function<std::unique_ptr<GoodsDocument>()> make;
         QString head = {}; // the drug belongs into the header
         double quantity = 3;
+        QString batch = {}; // typed before the department is changed
     };
     const auto counter = [] {
         auto sale = std::make_unique<Sale>();
@@ -68,9 +71,11 @@ TEST_P(Departments, AnotherOneOnAnOpenDocumentIsAsIfItHadBegunThere) {
         {"more than one batch has", [] { return std::make_unique<Sale>(); }, {}, 12},
         {"order", [] { return std::make_unique<SalesOrder>(); }},
         {"return", [] { return std::make_unique<SalesReturn>(); }},
+        {"return of a batch", [] { return std::make_unique<SalesReturn>(); }, {}, 3, "B1"},
         {"receipt", [] { return std::make_unique<GoodsReceipt>(); }},
         {"return to the supplier", [] { return std::make_unique<PurchaseReturn>(); }},
         {"loss", [] { return std::make_unique<SimpleStockDocument>(lossKind); }},
+        {"found", [] { return std::make_unique<SimpleStockDocument>(overageKind); }},
         {"loan", [] { return std::make_unique<SimpleStockDocument>(otherOutKind); }},
         {"transfer", [] { return std::make_unique<Transfer>(); }},
         {"kit", [] { return std::make_unique<Assembly>(); }, "M1"},
@@ -96,6 +101,8 @@ TEST_P(Departments, AnotherOneOnAnOpenDocumentIsAsIfItHadBegunThere) {
                 document->enter("YPBM", c.head, asker);
             if (c.head.isEmpty())
                 type(*document, document->lines.at(0), document->goods.quantity, QString::number(c.quantity));
+            if (!c.batch.isEmpty())
+                type(*document, document->lines.at(0), "SCPH", c.batch);
             choose("02");
             document->enter("JBRBM", "0202", asker);
             for (int i = 0; i < document->lines.count(); ++i) // what came in has a batch of its own
