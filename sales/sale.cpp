@@ -728,8 +728,10 @@ void Sale::removeLine(const Row& line) {
     if (!given.first.isEmpty() && hasGoods)
         declined_ << given;
     // The next drug may be somebody else's; nobody comes for a correction.
-    if (!hasLines() && head().isEmpty("ID_CFD") && head().isEmpty("SHR"))
+    if (!hasLines() && head().isEmpty("SHR")) {
+        dropPrescriptions(); // no line names one that has only photographs
         forgetBuyer();
+    }
     applyPromotions();
     recalculateTotals();
 }

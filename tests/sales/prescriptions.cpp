@@ -331,6 +331,10 @@ TEST_P(Prescriptions, ThatArePhotographsAloneAreRememberedByTheirSale) {
     EXPECT_NE(refusalOf([&] { sale.enterScan("6901", asker); }), "");
     sale.takePrescription(number, asker);
     EXPECT_EQ(refusalOf([&] { sale.enterScan("6901", asker); }), "") << "it says so";
+    sale.removeLine(sale.lines.at(0));
+    EXPECT_NE(refusalOf([&] { sale.enterScan("6901", asker); }), "") << "the next customer has none";
+    sale.takePrescription(number, asker);
+    sale.enterScan("6901", asker);
     ASSERT_EQ(audit(sale), "");
     EXPECT_EQ(stored(sale.number(), "ID_CFD", "XSD_ZB") + stored(number, "YY"), number + "T");
 }
