@@ -193,7 +193,7 @@ void TFormGZ_Main::makeMenu() {
 void TFormGZ_Main::addStep(QBoxLayout* group, const QString& name, const QString& text,
                            const QList<PayrollMonth::State>& states, const Action& action) {
     QPushButton* button = addButton(group, name, text, [this, action] {
-        if (!hasLostRight(this))
+        if (months_->finishEntry() && !hasLostRight(this)) // a key leaves the month that is being typed
             action();
     });
     steps_ << std::pair(button, states);

@@ -14,6 +14,7 @@
 
 #include <QPlainTextEdit>
 #include <QPushButton>
+#include <QSpinBox>
 #include <QTabWidget>
 #include <QTimer>
 #include <QTreeWidget>
@@ -208,6 +209,29 @@ TEST_P(LedgerWindows, WhoHasLostThePayrollAuditsNoWages) {
     run->execute("update BM_YG set QX_CD = '-' where BM = '0099'");
     audit->click();
     EXPECT_TRUE(said.startsWith("对不起，您没有[工资管理]")) << qPrintable(said);
+}
+
+TEST_P(LedgerWindows, WagesOfTheMonthThatWasLeftAreNotAudited) {
+    const QDate today = FormDM->BusinessDate;
+    run->execute("delete from GZ_XM");
+    run->execute("insert into GZ_XM (XH, XM, LM) values (1, '工资', 'F1')");
+    run->execute("insert into GZ_MX (ND, YF, BM, MC, SFGZ, YFXMHJ, F1) values (?, ?, '1', '甲', 9, 9, 9)",
+                 {today.toString("yyyy"), today.toString("M")});
+    messageBoxHook = [](const QString&, QMessageBox::StandardButtons) { return QMessageBox::Ok; };
+    TFormGZ_Main form(nullptr);
+    form.show();
+    QApplication::setActiveWindow(&form);
+    auto* month = form.findChild<QSpinBox*>("Edit_Month");
+    auto* audit = form.findChild<QPushButton*>("btOK");
+    const auto audited = [&] { return run->value("select count(*) from GZ_ZB where SH = 'T'").toInt(); };
+    month->setFocus();
+    month->selectAll();
+    QTest::keyClicks(month, today.month() == 1 ? "2" : "1");
+    audit->click(); // by its key
+    EXPECT_EQ(audited(), 0);
+    month->setValue(today.month());
+    audit->click();
+    EXPECT_EQ(audited(), 1);
 }
 
 TEST_P(LedgerWindows, AFormatOfWagesBeginsWithTheirMonthAndSums) {
