@@ -5,9 +5,11 @@
 #include "core/ui/datebox.h"
 #include "core/ui/fieldform.h"
 #include "core/ui/leaving.h"
+#include "core/ui/messages.h"
 #include "core/ui/searchrow.h"
 
 #include <QAbstractButton>
+#include <QAbstractSpinBox>
 #include <QApplication>
 #include <QBoxLayout>
 #include <QComboBox>
@@ -123,6 +125,18 @@ void focusAgain(QWidget* box) {
     QMetaObject::invokeMethod(box, focus, Qt::QueuedConnection);
 }
 
+// A box that a window has made for itself: whoever hears that it was left stores it, or says why not.
+static bool finishPlainBox(QWidget* box) {
+    const int before = shownMessages();
+    if (auto* number = qobject_cast<QAbstractSpinBox*>(box)) {
+        number->interpretText();
+        emit number->editingFinished();
+    } else if (auto* text = qobject_cast<QLineEdit*>(box); text && text->isModified()) {
+        emit text->editingFinished();
+    }
+    return shownMessages() == before;
+}
+
 bool finishEntry(QWidget* window) {
     QWidget* focus = window->focusWidget();
     for (QWidget* widget = focus; widget; widget = widget->isWindow() ? nullptr : widget->parentWidget()) {
@@ -130,7 +144,8 @@ bool finishEntry(QWidget* window) {
             return grid->finishEntry();
         if (auto* form = qobject_cast<FieldForm*>(widget); form && !form->finishEntry())
             return false;
-        if (auto* search = dynamic_cast<SearchRow*>(widget))
+        // Nobody waits for other rows who closes the window, and those that he has changed must not go.
+        if (auto* search = dynamic_cast<SearchRow*>(widget); search && !Silence::isKept())
             search->finishEntry();
     }
     // Also one that stands in a form without being its own, as those of a period do.
@@ -138,7 +153,7 @@ bool finishEntry(QWidget* window) {
         return date->finishEntry();
     if (auto* choice = qobject_cast<ChoiceBox*>(focus))
         choice->finishEntry();
-    return true;
+    return Silence::isKept() || finishPlainBox(focus);
 }
 
 void finishSilently(QWidget* window) {

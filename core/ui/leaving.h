@@ -6,6 +6,9 @@ class QLineEdit;
 // Runs when a text has been entered or left for another box, but not for whoever closes the window over it.
 void whenEntered(QLineEdit* box, const std::function<void()>& run);
 
+// How many messages there have been, for who only learns in this way that somebody else refused something.
+int shownMessages();
+
 // While there is one, nobody is told or asked anything, as if he had closed each box at once.
 class Silence {
 public:

@@ -49,11 +49,18 @@ QMessageBox::StandardButton show(QMessageBox& box, QMessageBox::StandardButton p
 
 std::function<QMessageBox::StandardButton(const QString&, QMessageBox::StandardButtons)> messageBoxHook;
 
+static int shown = 0;
+
+int shownMessages() {
+    return shown;
+}
+
 QMessageBox::StandardButton MsgBox(QWidget* owner, const QString& text, const QString& caption,
                                    QMessageBox::Icon icon, QMessageBox::StandardButtons buttons,
                                    QMessageBox::StandardButton preset) {
     if (Silence::isKept())
         return QMessageBox::NoButton;
+    ++shown;
     if (messageBoxHook)
         return messageBoxHook(text, buttons);
     QMessageBox box(icon, caption, text, buttons, owner);

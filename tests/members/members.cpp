@@ -4,6 +4,7 @@
 #include "core/ui/dialogs.h"
 #include "core/ui/messages.h"
 #include "members/cards/cardissue.h"
+#include "members/cards/cardissueform.h"
 #include "members/list/memberform.h"
 #include "members/value/documents.h"
 #include "tests/support/documents/documenttest.h"
@@ -11,7 +12,9 @@
 #include "tests/support/rows.h"
 
 #include <QAbstractButton>
+#include <QAction>
 #include <QLineEdit>
+#include <QTest>
 
 namespace {
 
@@ -162,6 +165,27 @@ TEST_P(Members, WhoGetsHisCardAtOnceIsStoredFirst) {
     }
     dialogHook = nullptr;
     messageBoxHook = nullptr;
+}
+
+TEST_P(Members, MoneyGoesToTheMemberWhoseCodeWasJustTyped) {
+    run->execute("insert into BM_WLDW (BM, MC, DWLX, LB) values ('3090002', '李四', 3, '309')");
+    messageBoxHook = [](const QString&, auto) { return QMessageBox::No; };
+    QString served;
+    dialogHook = [&](QDialog& dialog) {
+        if (const auto* member = dialog.findChild<QLineEdit*>("DBEdit_DW")) {
+            served = member->text();
+            return;
+        }
+        auto* code = dialog.findChild<QLineEdit*>("Edit_BM");
+        code->setFocus();
+        code->selectAll();
+        QTest::keyClicks(code, "3090002");
+        dialog.findChild<QAction*>("tbCZ")->trigger();
+    };
+    showCardIssue(nullptr, "3090001");
+    dialogHook = nullptr;
+    messageBoxHook = nullptr;
+    EXPECT_EQ(served, "3090002");
 }
 
 TEST_P(Members, MoneyOnAnImportedCardIsBookedOnce) {

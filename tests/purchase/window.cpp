@@ -176,6 +176,13 @@ TEST_P(ReceiptWindow, TemperaturesLeadToTheGoods) {
     EXPECT_EQ(line.text("YPBM"), "A1");
     EXPECT_EQ(line.number("QYWD"), 4);
     EXPECT_EQ(line.number("DHWD"), 6);
+
+    auto* arrival = note->findChild<QLineEdit*>("Edit_WD2");
+    arrival->setFocus();
+    arrival->selectAll();
+    QTest::keyClicks(arrival, "7");
+    press(Qt::Key_S, Qt::AltModifier);
+    EXPECT_EQ(note->document().lines.at(0).number("DHWD"), 7);
 }
 
 TEST_P(ReceiptWindow, FiveHundredLinesAreSavedAuditedAndOpened) {

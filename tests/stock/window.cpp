@@ -1,5 +1,6 @@
 #include "core/ui/datagrid.h"
 #include "masterdata/dialogs.h"
+#include "stock/counting/countdialogs.h"
 #include "stock/counting/stocktaking.h"
 #include "stock/forms.h"
 #include "stock/simplestockform.h"
@@ -51,6 +52,25 @@ TEST_P(StockWindow, ALoanIsEnteredWithTheKeyboardAlone) {
     press(Qt::Key_F9, Qt::ShiftModifier);
     EXPECT_EQ(lastSaid(), "取消审核成功！");
     EXPECT_EQ(stock("A1", "B2").number("KYSL"), 9);
+}
+
+TEST_P(StockWindow, ACountIsSavedAsItWasJustTyped) {
+    Stocktaking count;
+    count.startNew();
+    messageBoxHook = [](const QString&, auto) { return QMessageBox::Yes; };
+    dialogHook = [](QDialog& dialog) {
+        QApplication::setActiveWindow(&dialog);
+        const QList<QLineEdit*> boxes = dialog.findChildren<QLineEdit*>();
+        boxes[0]->setFocus(); // the bar code
+        enter("6901");
+        boxes[1]->setFocus();
+        boxes[1]->selectAll();
+        QTest::keyClicks(boxes[1], "12");
+        press(Qt::Key_S, Qt::AltModifier);
+    };
+    showCountSheet(nullptr, count);
+    dialogHook = nullptr;
+    EXPECT_EQ(run->value("select SPSL from PDD_FB").toInt(), 12);
 }
 
 TEST_P(StockWindow, EnterPassesTheBatchOfADrugThatHasNone) {
