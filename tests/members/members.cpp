@@ -188,6 +188,23 @@ TEST_P(Members, MoneyGoesToTheMemberWhoseCodeWasJustTyped) {
     EXPECT_EQ(served, "3090002");
 }
 
+TEST_P(Members, WhoLeavesWhileSearchingIsAskedAboutHisChanges) {
+    const std::unique_ptr<QWidget> window(memberWindow(nullptr));
+    window->show();
+    window->findChild<DataGrid*>()->dataset()->at(0).set("DZ", "和平路");
+    auto* search = window->findChild<QLineEdit*>("Edit_FilterContent");
+    search->setFocus();
+    QTest::keyClicks(search, "1");
+    QString asked;
+    messageBoxHook = [&](const QString& question, auto) {
+        asked = question;
+        return QMessageBox::No;
+    };
+    window->close();
+    messageBoxHook = nullptr;
+    EXPECT_EQ(asked, "数据还没有保存，您确信要退出吗？");
+}
+
 TEST_P(Members, MoneyOnAnImportedCardIsBookedOnce) {
     run->execute("insert into BM_DWLB (BM, MC, LX) values ('309', '街坊', 3)");
     MemberRows members;
