@@ -95,6 +95,7 @@ struct ImportField {
     bool required = false;
     QList<Choice> choices = {}; // the workbook may say what is shown of them
     QString otherwise = {};     // what to do when the workbook lacks a required one
+    bool evenUnseen = false;    // also from whoever may not see it: he has read the workbook
 };
 // Fills in what the workbook doesn't say. A Failure refuses the row.
 using CompleteRow = std::function<void(const Row& row)>;

@@ -150,7 +150,9 @@ void GoodsForm::importLines(const QString& typed) {
         QList<ImportField> fields{{"YPTM", "附加条码"}}; // where the row hasn't the drug's own
         for (const QString& field : importedDrugFields + typed.split(' '))
             if (document().lines.has(field))
-                fields << ImportField{field, document().lines.column(field).caption};
+                fields << ImportField{.field = field,
+                                      .caption = document().lines.column(field).caption,
+                                      .evenUnseen = true}; // or too little would be owed
         const auto complete = [this](const Row& line) { document().completeImported(line, asker()); };
         if (ImportData(this, document().kind.code, fields, document().lines, complete, {"YPBM", "SCPH"}) == 0)
             return;

@@ -314,7 +314,8 @@ int ImportData(QWidget* owner, const QString& definition, const QList<ImportFiel
     QList<ImportField> allowed = fields;
     allowed.removeIf([&](const ImportField& field) {
         Column column = rows.column(field.field);
-        column.see.clear(); // whoever brings the workbook has read it
+        if (field.evenUnseen)
+            column.see.clear();
         return !mayChange(column);
     });
     TFormImportData dialog(owner, definition, allowed, rows, complete, key);

@@ -11,6 +11,7 @@
 #include "core/ui/windows.h"
 #include "demonstration/demonstration.h"
 #include "documents/documentform.h"
+#include "masterdata/dialogs.h"
 #include "masterdata/pickers/importcolumns.h"
 #include "tests/support/areas.h"
 #include "tests/support/documents/documenttest.h"
@@ -271,6 +272,18 @@ TEST_P(Workbooks, TellWhatIsOwedWhoeverBringsThem) {
     form.document().enter("DWBM", "10002", asker);
     EXPECT_EQ(importInto(form).toStdString(), "");
     EXPECT_EQ(form.document().lines.sum("JE"), 995) << "though he may see no cost";
+}
+
+TEST_P(Workbooks, ChangeNoRecordWhereTheirImporterSeesNothing) {
+    Dataset sent({{"MC", FieldType::Text, 20}, {"JJ", FieldType::Decimal}}),
+        drugs = Dataset::ofTable("BM_YP");
+    const Row row = sent.append();
+    row.set("MC", "棉签");
+    row.set("JJ", 6.2);
+    TCovExcel{sent, {{"MC", "名称"}, {"JJ", "进价"}}, newFile(), {}}.Export();
+    run->becomeEmployee("0042", "'ZL_YP'");
+    EXPECT_EQ(ImportData(nullptr, "BM_YP", {{"MC", "名称"}, {"JJ", "进价"}}, drugs), 1);
+    EXPECT_EQ(drugs.at(0).text("MC") + drugs.at(0).text("JJ"), "棉签");
 }
 
 } // namespace
