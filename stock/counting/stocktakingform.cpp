@@ -80,9 +80,10 @@ protected:
         grid()->setFooterTexts({{"SL", FormatNumber(FormDM->QtyDecimals, header ? header.number("ZSL") : 0)},
                                 {"JE", FormatNumber(2, header ? header.number("ZJE") : 0)}});
     }
-    // Where staff answer at a selling price, it takes the place of the cost, which not all of them may see.
+    // Where staff answer at a selling price, it takes the place of the cost, which not all of them may see. A
+    // count from before that was chosen has none.
     void completeReport(Report& report) override {
-        if (count().priceColumn() == "CBJJ")
+        if (count().priceColumn() == "CBJJ" || report.lines.sum("PDJ") == 0)
             return;
         const auto isNoCost = [](Column& column) {
             if (QStringList{"DJ", "JE", "ZJE"}.contains(column.name))

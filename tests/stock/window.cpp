@@ -140,6 +140,9 @@ TEST_P(StockWindow, ACountOnPaperAddsUpAtThePriceThatStaffAnswerFor) {
         EXPECT_EQ(values.text("SQL_ZB.ZJE"), "-84.00") << seesCost;
     }
     EXPECT_EQ(count.head().number("ZJE"), -7) << "the books go by cost";
+    for (int i = 0; i < count.lines.count(); ++i)
+        count.lines.at(i).set("PDJ", {});
+    EXPECT_EQ(form->report().lines.sum("JE"), -7) << "as it was counted before that price was chosen";
 }
 
 TEST_P(StockWindow, ANewDocumentOffersWhatOthersHaveEnteredMeanwhile) {
