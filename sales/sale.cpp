@@ -497,6 +497,17 @@ void Sale::forgetBuyer() {
     nameBuyer({customer() ? customer().text("MC") : QString(), {}, {}, {}});
 }
 
+// Of a chosen batch nothing is left, but of others. Where stock may be negative, it may not have come in yet.
+bool Sale::isUsedUp(const RowView& line) const {
+    if (!keepsBatch(line) || FormDM->AllowNegativeStock)
+        return false;
+    Dataset rows = Dataset::ofTable(lines.table());
+    const Row next = rows.append();
+    next.set("YPBM", line.value("YPBM"));
+    const Dataset left = batches_.of(next, {.saleable = true, .mayLack = true});
+    return !left.isEmpty() && !batchOfLine(left, line);
+}
+
 // The last line of the drug, because it has the batch that isn't used up yet. A piece that somebody gave away
 // makes the next one no gift.
 bool Sale::raiseRepeated(const RowView& drug, DrugEntry entry, const Pack& pack, Asker& asker) {
@@ -508,7 +519,7 @@ bool Sale::raiseRepeated(const RowView& drug, DrugEntry entry, const Pack& pack,
                               ? line.isEmpty("UID")
                               : line.text("SCPH").compare(pack.batch, Qt::CaseInsensitive) == 0;
         if (line.text("YPBM") != drug.text("BM") || line.flag("ZP") != drug.flag("ZP_FLAG") || !fits ||
-            !givenWith(line).isEmpty())
+            !givenWith(line).isEmpty() || (pack.code.isEmpty() && isUsedUp(line)))
             continue;
         // Until packs are scanned, the quantity of a line was only typed.
         const bool startsAnew = !pack.batch.isEmpty() && line.isEmpty("UID");
@@ -714,8 +725,10 @@ bool Sale::mayRemove(const RowView& line) const {
         return true;
     if (givenWith(line).isEmpty())
         return line.number("SL") == 0 && !purchaseLimitRefusal(line, 1).isEmpty();
+    if (FormDM->AllowNegativeStock) // then only a line without a batch is refused
+        return lacksStock(line);
     const double left = batches_.of(line, {.saleable = true, .mayLack = true}).sum("KYSL");
-    return line.text("CB") != "N" && !FormDM->AllowNegativeStock && snapped(left - line.number("SL")) < 0;
+    return line.text("CB") != "N" && snapped(left - line.number("SL")) < 0;
 }
 
 void Sale::removeLine(const Row& line) {

@@ -87,6 +87,7 @@ private:
         QString code, batch;
     };
     void sell(const RowView& drug, DrugEntry entry, const Pack& pack, Asker& asker);
+    bool isUsedUp(const RowView& line) const;
     bool raiseRepeated(const RowView& drug, DrugEntry entry, const Pack& pack, Asker& asker);
     Row lineAwaiting(const RowView& drug, const Pack& pack);
     void nameBuyer(const Buyer& buyer);

@@ -331,6 +331,13 @@ TEST_P(Promotions, WhatIsLackingHoldsUpNoCashier) {
     EXPECT_EQ(takeOff(2), "M1 1 2, N1 1 3");
     EXPECT_NE(refusalOf([&] { scan(sale, {"+9"}); }), "");
     EXPECT_EQ(takeOff(1), "M1 1 2, N1 0 0") << "he may still have one";
+
+    FormDM->AllowNegativeStock = true; // but without a batch nothing leaves
+    promote("N1", "MZSL=1 ZPBM=A2 ZPSL=1");
+    sale.startNew();
+    scan(sale, {"6904"});
+    EXPECT_EQ(takeOff(0), "N1 1 3, A2 1 0");
+    EXPECT_EQ(takeOff(1), "N1 1 3");
 }
 
 TEST_P(Promotions, WhatACustomerLeftStaysAwayAfterTheSaleWasHeld) {

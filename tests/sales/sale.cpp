@@ -67,6 +67,18 @@ TEST_P(Sales, APackThatTheCustomerLeavesIsNotBookedAsSold) {
     EXPECT_EQ(audit(sale), "");
 }
 
+TEST_P(Sales, WhatAChosenBatchLacksIsOfferedFromTheOthers) {
+    FormDM->DefaultIni.set("Public", "PH_Auto", true);
+    asker.wanted = "B1";
+    Sale sale;
+    setUpCounter(sale);
+    sale.startNew();
+    for (int piece = 0; piece < 5; ++piece)
+        sale.enterScan("6901", asker);
+    EXPECT_EQ(linesOf(sale), (QStringList{"A1 B1 3", "A1 B2 2"}));
+    EXPECT_EQ(audit(sale), "");
+}
+
 TEST_P(Sales, GoodsLeaveAtTheCostThatTheyHaveByThen) {
     const auto cost = [this](double each) {
         run->execute("update KC_KCDTB set KCJE = KCSL * ?, CBJJ = ? where SCPH = 'B1'", {each, each});
