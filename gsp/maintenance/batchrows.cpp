@@ -37,11 +37,11 @@ bool passesDays(const RowView& batch, const BatchFilter& filter, const QDate& to
         const QDate expiry = batch.date("YXQZ");
         return expiry.isValid() && expiry >= today && today.daysTo(expiry) <= days;
     };
-    const QDate received = batch.date("RKRQ");
+    const QDate received = batch.date("RKRQ"); // none: from the beginning, or found by a count
     return (!filter.expiresWithin || expiresWithin(*filter.expiresWithin)) &&
            (!filter.nearExpiry || expiresWithin(batch.integer("JXQX"))) &&
-           (!filter.storedLongerThan ||
-            (received.isValid() && received.daysTo(today) > *filter.storedLongerThan));
+           (!filter.storedLongerThan || !received.isValid() ||
+            received.daysTo(today) > *filter.storedLongerThan);
 }
 
 } // namespace

@@ -43,10 +43,13 @@ INSTANTIATE_ON_BOTH(Maintenance);
 
 TEST_P(Maintenance, GeneratorsCountWholeDays) {
     const std::pair<BatchFilter, const char*> cases[] = {
-        {{}, "none past 0 30 30 31"},       {{.expiresWithin = 30}, "0 30 30"},
-        {{.storedLongerThan = 90}, "past"}, {{.nearExpiry = true}, "0 30 30 31"},
+        {{}, "none past 0 30 30 31"},
+        {{.expiresWithin = 30}, "0 30 30"},
+        {{.storedLongerThan = 90}, "none past"},
+        {{.nearExpiry = true}, "0 30 30 31"},
         {{.splitOnly = true}, ""},
     };
+    run->execute("update KC_KCDTB set RKRQ = null where SCPH = 'none'"); // as opening stock
     for (const auto& [filter, expected] : cases) {
         Dataset rows = Dataset::ofTable("GSP_YHJL");
         BatchRows(rows, "01").generate(filter);
