@@ -243,13 +243,27 @@ void Document::begin(const QString& number) {
     const Row row = header.append();
     header.setCurrent(row);
     row.set("ID", number);
-    row.set("RQ", FormDM->BusinessDate);
+    row.set("RQ", today());
     row.set("ZDR", FormDM->UserName);
     row.set("SH", "F");
     tell(followers_, {});
     opened();
     fillNewHeader(row);
     ensureLine();
+    blank_ = header;
+}
+
+QVariant Document::today() const {
+    return FormDM->BusinessDate;
+}
+
+void Document::followDay(const QDate& begun) {
+    if (!isNew() || hasUnsavedChanges() || head().date("RQ") != begun)
+        return;
+    head().set("RQ", today());
+    fieldChanged("RQ");
+    for (int i = 0; i < lines.count(); ++i) // they may be dated, too
+        fillNewLine(lines.at(i));
     blank_ = header;
 }
 

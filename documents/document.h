@@ -80,6 +80,9 @@ public:
     // Begins one under the next free number. Should somebody else save that number first, this one gets
     // another.
     void startNew();
+    // Windows stay open over night: a document begun on that day becomes one of today, unless something has
+    // been entered.
+    void followDay(const QDate& begun);
     void close();
     virtual bool hasUnsavedChanges() const; // a new document has none until something is entered
 
@@ -172,6 +175,7 @@ protected:
     // The one place where what a kind keeps in memory is set anew, for every stored and every new document.
     // A new one is blank then, and filled afterwards.
     virtual void opened() {}
+    virtual QVariant today() const; // as a new one is dated
     virtual void fillNewHeader(const Row&) {}
     virtual void fillNewLine(const Row&) {}
     // These accept, replace or refuse a value and may do more, such as adding lines.

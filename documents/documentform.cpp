@@ -13,6 +13,7 @@
 #include "core/ui/hotkeys.h"
 #include "core/ui/leaving.h"
 #include "core/ui/messages.h"
+#include "core/ui/newday.h"
 #include "documents/dialogs/dialogs.h"
 #include "documents/rowsbykey.h"
 
@@ -89,6 +90,10 @@ DocumentForm::DocumentForm(std::unique_ptr<Document> document, const DocumentLay
         [this](int command) { runCommand(command); },
         [this](int command) { return layout_.keys.value(command).picks(); });
     EnterAsTab(this);
+    onNewDay(this, [this, day = FormDM->BusinessDate]() mutable {
+        document_->followDay(std::exchange(day, FormDM->BusinessDate));
+        refresh();
+    });
     if (layout_.logged)
         WriteLog("进入[" + layout_.caption + "]");
     if (!layout_.isArranged)

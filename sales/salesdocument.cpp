@@ -56,8 +56,11 @@ double SalesDocument::doses() const {
 
 // --- header
 
+QVariant SalesDocument::today() const {
+    return FormDM->MainConnection->clock();
+}
+
 void SalesDocument::fillNewHeader(const Row& header) {
-    header.set("RQ", FormDM->MainConnection->clock());
     header.set("LX", options.type);
     applyPriceLevel();
     for (const char* amount : {"TJE", "YJS"})

@@ -45,6 +45,7 @@ public:
 protected:
     SalesDocument(const QString& code, const QString& findings);
 
+    QVariant today() const override;
     void fillNewHeader(const Row& header) override;
     void fillNewLine(const Row& line) override;
     void opened() override;

@@ -89,6 +89,26 @@ TEST_P(DocumentCore, OfAnAuditedDocumentOnlyTheOpenFieldsAreSaved) {
               "该单已被其他用户审核、取消审核或删除，请重新打开！");
 }
 
+TEST_P(DocumentCore, WhatIsEnteredInTheMorningIsOfThatDay) {
+    const auto setClock = [](const QDate& day) { FormDM->MainConnection->stopClock({day, QTime(12, 0)}); };
+    const QDate eve(2026, 12, 31), newYear(2027, 1, 1);
+    setClock(eve);
+    FormDM->FollowClock();
+    DocumentForm blank(std::make_unique<Document>(order()), layout(), nullptr),
+        begun(std::make_unique<Document>(order()), layout(), nullptr),
+        otherDay(std::make_unique<Document>(order()), layout(), nullptr);
+    for (DocumentForm* form : {&blank, &begun, &otherDay})
+        form->startNew();
+    begun.document().enter("BZ", "急", asker);
+    otherDay.document().enter("RQ", "2026-11-30", asker);
+    setClock(newYear);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return blank.document().head().date("RQ") == newYear; }));
+    EXPECT_FALSE(blank.document().hasUnsavedChanges());
+    QTest::qWait(1100);
+    EXPECT_EQ(begun.document().head().date("RQ"), eve);
+    EXPECT_EQ(otherDay.document().head().date("RQ"), QDate(2026, 11, 30));
+}
+
 // A click on a title sorts the lines that are shown.
 TEST_P(DocumentCore, SortedLinesAreNoChangeBySomebodyElse) {
     Document document(order());
