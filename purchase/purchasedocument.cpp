@@ -323,7 +323,7 @@ void PurchaseDocument::cellChanged(const Row& line, const QString& field) {
     static const QStringList amounts = {"YJ", "YJ_HS", "ZK", "DJ", "DJ_HS", "JE", "RT", "SE", "HJ"};
     const bool isQuantity = field == "SL" || field == "JS" || field == "SS";
     if (field == "SCRQ" || field == "YXQZ")
-        CompleteExpiryDates(line, field);
+        completeDates(line, field);
     if (isQuantity) {
         CalcLinePackages(field, line);
         quantityChanged(line);

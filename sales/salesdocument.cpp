@@ -243,7 +243,7 @@ void SalesDocument::cellChanged(const Row& line, const QString& field) {
     static const QStringList amounts = {"YJ", "YJ_HS", "ZK", "DJ", "DJ_HS", "JE", "RT", "SE", "HJ"};
     QString refusal;
     if (field == "SCRQ" || field == "YXQZ")
-        return CompleteExpiryDates(line, field);
+        return completeDates(line, field);
     if (field == "XS" || field == "ZP") {
         refusal = priceQuantity(line);
         CalcSalesLinePackages("XS", line, lineRules(), doses());

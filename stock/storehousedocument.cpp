@@ -100,7 +100,7 @@ QString StorehouseDocument::calculateAmount(const Row& line) {
 void StorehouseDocument::cellChanged(const Row& line, const QString& field) {
     GoodsDocument::cellChanged(line, field);
     if (field == "SCRQ" || field == "YXQZ") {
-        CompleteExpiryDates(line, field);
+        completeDates(line, field);
     } else if (field == "SL" || field == "DJ" || field == "JE") {
         const QString refusal = field == "JE" ? QString() : calculateAmount(line);
         recalculateTotals();

@@ -3,6 +3,7 @@
 #include "core/data/limits.h"
 #include "core/net/bridge.h"
 #include "core/rules/context.h"
+#include "core/rules/lines.h"
 #include "core/rules/names.h"
 #include "core/rules/rights.h"
 #include "core/rules/rounding.h"
@@ -41,7 +42,7 @@ QList<Document::Total> tradeTotals() {
 
 GoodsDocument::GoodsDocument(Kind kind, Goods goods)
     : DepartmentDocument(std::move(kind), goods.department), goods(goods), batches_(*this) {
-    remember(places_, batches_);
+    remember(places_, batches_, impliedDates_);
     if (goods.codes.isEmpty())
         return;
     codes = Dataset::ofTable("JG_JGDTB");
@@ -53,6 +54,7 @@ GoodsDocument::GoodsDocument(Kind kind, Goods goods)
 void GoodsDocument::opened() {
     DepartmentDocument::opened();
     batches_.forget();
+    impliedDates_.clear();
     readDepartment();
 }
 
@@ -391,6 +393,16 @@ std::optional<BridgeBatch> GoodsDocument::askPlatform(const QString& code, const
 }
 
 // --- batches
+
+void GoodsDocument::completeDates(const Row& line, const QString& changed) {
+    const QString other = changed == "SCRQ" ? "YXQZ" : "SCRQ";
+    if (impliedDates_.take(line.id()) == std::pair(other, line.date(other)))
+        line.set(other, {});
+    const bool isOpen = line.isEmpty(other);
+    CompleteExpiryDates(line, changed);
+    if (isOpen && !line.isEmpty(other))
+        impliedDates_[line.id()] = {other, line.date(other)};
+}
 
 QDate GoodsDocument::usableOn(const RowView& line) const {
     return wasBooked(line) ? head().date("RQ") : FormDM->BusinessDate;

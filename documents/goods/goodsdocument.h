@@ -120,7 +120,9 @@ protected:
 
     // --- batches
     bool lacksStock(const RowView& line) const; // nothing could be proposed to it
-    QDate usableOn(const RowView& line) const;  // the day on which it mustn't have expired
+    // Production date and expiry follow from each other, once more when the typed one is corrected.
+    void completeDates(const Row& line, const QString& changed);
+    QDate usableOn(const RowView& line) const; // the day on which it mustn't have expired
     bool isPastExpiry(const RowView& line) const;
 
     // --- what the audit does to the stock: first because of the header, then of each line from the last on
@@ -141,4 +143,5 @@ private:
     bool acceptsFindings(Posting posting, Asker& asker) const;
 
     Rests<BridgeSilent> platform_;
+    QHash<int, std::pair<QString, QDate>> impliedDates_; // by line: the date that nobody typed
 };

@@ -70,7 +70,7 @@ Document::Entry OpeningStock::enterCell(const Row& line, const QString& field, c
 
 void OpeningStock::cellChanged(const Row& line, const QString& field) {
     if (field == "SCRQ" || field == "YXQZ")
-        return CompleteExpiryDates(line, field);
+        return completeDates(line, field);
     if (field == "SCPH")
         return giveBatchToCodes(line, codes);
     const bool isQuantity = field == "SL" || field == "JS" || field == "SS";

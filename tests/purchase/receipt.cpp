@@ -237,6 +237,22 @@ TEST_P(Receipt, ChecksNameTheLastFaultOfTheFirstBadLine) {
     EXPECT_EQ(audit(receipt), "还没有填写药品明细呢！");
 }
 
+TEST_P(Receipt, AnExpiryDateThatNobodyTypedFollowsTheCorrectedProductionDate) {
+    run->execute("update BM_YP set YXQX = 100 where BM = 'A1'");
+    GoodsReceipt receipt;
+    receipt.startNew();
+    receipt.enterPartner("10002", false, asker);
+    receipt.enterDrug("A1", DrugEntry::Scanned, asker);
+    const Row line = receipt.lines.at(0);
+    for (const QString& made : {"2026-01-11", "2026-01-01"}) {
+        type(receipt, line, "SCRQ", made);
+        EXPECT_EQ(line.date("YXQZ"), line.date("SCRQ").addDays(100));
+    }
+    type(receipt, line, "YXQZ", "2026-12-31");
+    type(receipt, line, "SCRQ", "2026-01-02");
+    EXPECT_EQ(line.date("YXQZ"), QDate(2026, 12, 31)) << "somebody has read it";
+}
+
 TEST_P(Receipt, EntryFollowsTheBarCodeBox) {
     GoodsReceipt receipt;
     fill(receipt, "A1", "B1", 1, 8);
