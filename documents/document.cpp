@@ -832,6 +832,7 @@ void Document::remove() {
         if (!lines.hasChanges() && !lines.sameRows(storedLines(database)))
             throw changedElsewhere();
         beforeRemoval(database);
+        requireUncopied(database, kind.code, removed);
         for (const Part& part : std::as_const(parts_))
             database.execute("delete from " + part.rows->table() + " where " + part.where(),
                              part.values(removed));

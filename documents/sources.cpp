@@ -261,6 +261,15 @@ QString referenceRefusal(Database& database, const QString& kind, const QString&
     return user.isEmpty() ? QString() : "该单已被" + user + "引用，不能取消审核！";
 }
 
+void requireUncopied(Database& database, const QString& kind, const QString& number) {
+    const Dataset copies = database.select("select DJLX, DJID from GG_DJLY where LYLX = ? and LYID = ? and "
+                                           "DJLX <> '' order by DJLX, DJID limit 1",
+                                           {kind, number}, "GG_DJLY");
+    if (!copies.isEmpty())
+        throw Failure("该单已被" + nameOf(copies.at(0).text("DJLX"), copies.at(0).text("DJID")) +
+                      "引用，不能删除！");
+}
+
 QStringList sourcesBehind(Database& database, const Dataset& sources, const QString& kind) {
     QStringList numbers;
     for (int i = 0; i < sources.count(); ++i) {

@@ -54,6 +54,9 @@ QString userOf(Database& database, const QString& kind, const QString& number, c
 // For a copy, which no audit has asked: the other document that has the goods of its source, too.
 QString usedElsewhere(Database& database, const RowView& source);
 QString referenceRefusal(Database& database, const QString& kind, const QString& number);
+// Before a document is deleted. What was typed on a saved one that was copied from it could never be audited
+// then.
+void requireUncopied(Database& database, const QString& kind, const QString& number);
 // Those of one kind, also through what the sources were copied from themselves.
 QStringList sourcesBehind(Database& database, const Dataset& sources, const QString& kind);
 // For the headers of a kind in a query.

@@ -3,6 +3,7 @@
 #include "core/data/catalogue.h"
 #include "core/rules/context.h"
 #include "core/rules/numbering.h"
+#include "documents/lockedrows.h"
 #include "documents/received.h"
 #include "documents/sources.h"
 
@@ -86,4 +87,12 @@ void bookGeneratedDocuments(const Booking& booking, const RowView& receipt, cons
                 sources.remove(sources.find({{"LYLX", kind}, {"LYID", made.at(i).value("ID")}}));
             }
     }
+}
+
+void forgetDeleted(Database& database, const Dataset& lines, Dataset& sources) {
+    for (int i = sources.count() - 1; i >= 0; --i)
+        if (const Row source = sources.at(i);
+            kinds.contains(source.text("LYLX")) && !restOn(database, lines, source) &&
+            keyedRows(database, source.text("LYLX") + "_ZB", {{source.value("LYID")}}).isEmpty())
+            sources.remove(source);
 }

@@ -9,3 +9,5 @@
 // They are `sources` of the receipt then; what it really came from isn't made again.
 void bookGeneratedDocuments(const Booking& booking, const RowView& receipt, const Dataset& lines,
                             Dataset& sources);
+// Earlier versions deleted such a record and left it among the sources.
+void forgetDeleted(Database& database, const Dataset& lines, Dataset& sources);

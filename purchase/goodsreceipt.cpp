@@ -101,6 +101,7 @@ void GoodsReceipt::pricePack(const Row& line, const RowView& drug) {
 
 void GoodsReceipt::checkHeader() {
     const Row header = head();
+    forgetDeleted(*FormDM->MainConnection, lines, sources);
     header.set("FKQZ", header.date("RQ").addDays(header.integer("FKQX")));
     PurchaseDocument::checkHeader();
     requireMethod();

@@ -120,19 +120,11 @@ void PurchaseDocument::checkHeader() {
     readSupplier();
 }
 
-// What was typed on a document that was copied from it could never be audited then. The receipt that has made
-// it goes on without it.
+// The receipt that has made it goes on without it.
 void PurchaseDocument::beforeRemoval(Database& database) const {
-    const QVariantList named{kind.code, number()};
     if (header.has("ID_RKD"))
         database.execute("delete from GG_DJLY where LYLX = ? and LYID = ? and DJLX = 'RKD' and DJID = ?",
-                         named + QVariantList{head().value("ID_RKD")});
-    const Dataset copies = database.select("select DJLX, DJID from GG_DJLY where LYLX = ? and LYID = ? and "
-                                           "DJLX <> '' order by DJLX, DJID limit 1",
-                                           named, "GG_DJLY");
-    if (!copies.isEmpty())
-        throw Failure(QString("该单已被%1(%2)引用，不能删除！")
-                          .arg(documentKind(copies.at(0).text("DJLX")).title, copies.at(0).text("DJID")));
+                         {kind.code, number(), head().value("ID_RKD")});
 }
 
 // --- drugs

@@ -430,6 +430,11 @@ TEST_P(Delivery, AReceiptIsCorrectedWithoutTheRecordsThatItMade) {
     receipt.open(receipt.number());
     EXPECT_EQ(audit(receipt), "");
     EXPECT_EQ(generated(), "001");
+
+    for (const char* table : {"YSD_ZB", "YSD_MX"}) // as earlier versions did
+        run->execute(QString("delete from %1").arg(table));
+    ASSERT_EQ(unaudit(receipt) + audit(receipt), "");
+    EXPECT_EQ(generated(), "001");
 }
 
 TEST_P(Delivery, WhatASavedDocumentWasCopiedFromStays) {

@@ -1,3 +1,4 @@
+#include "sales/orders/salesorder.h"
 #include "sales/sale.h"
 #include "sales/salesreturn.h"
 #include "tests/support/documents/documenttest.h"
@@ -288,6 +289,30 @@ TEST_P(Returns, ASaleThatWasCorrectedIsCopiedAnew) {
     sale.removeLine(sale.lines.at(0));
     ASSERT_EQ(audit(sale), "");
     EXPECT_TRUE(audit(back).contains("已有改动")) << "its first line is another drug now";
+}
+
+TEST_P(Returns, WhatASavedSlipWasCopiedFromStays) {
+    run->execute("update BM_YP set YXQX = 0");
+    SalesOrder order;
+    Sale sale;
+    SalesReturn back;
+    order.startNew();
+    order.enterScan("6901", asker);
+    ASSERT_EQ(audit(order), "");
+    sale.startNew();
+    sale.copyLines("XDD", order.number(), asker);
+    sale.save(SaveMode::Button);
+    const auto isKept = [&](Document& document, const Document& copy) {
+        const QString refusal = unaudit(document) + refusalOf([&] { document.remove(); });
+        return refusal.contains(copy.number()) && audit(document).isEmpty();
+    };
+    EXPECT_TRUE(isKept(order, sale));
+    ASSERT_EQ(audit(sale), "");
+    back.startNew();
+    back.copySale(sale.number());
+    back.save(SaveMode::Button);
+    EXPECT_TRUE(isKept(sale, back));
+    EXPECT_EQ(audit(back), "");
 }
 
 TEST_P(Returns, APartTakesItsShareOfAllThatTheSaleHad) {
