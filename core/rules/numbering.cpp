@@ -75,6 +75,13 @@ QString ClaimDocumentNumber(Transaction& transaction, const QString& kind, const
     return next;
 }
 
+// What he has made for his own department, or for the one that keeps its stock, he opens without a right.
+static Condition madeAtHome(const QString& department) {
+    Condition made = isNameOf("ZDR", FormDM->UserCode);
+    return made += {department + " in (?, (select FL from BM_BM where BM = ? and LX = '科室'))",
+                    {FormDM->UserDeptCode, FormDM->UserDeptCode}};
+}
+
 QString BrowseDocument(const QString& kind, const QString& current, Browse direction) {
     const DocumentKind& described = documentKind(kind);
     const bool back = direction == Browse::Prior;
@@ -83,8 +90,10 @@ QString BrowseDocument(const QString& kind, const QString& current, Browse direc
     if (!hasOtherRight("SEE_ALL_DJ"))
         wanted += isNameOf("ZDR", FormDM->UserCode);
     if (const QString& department = described.department; !department.isEmpty())
-        if (const QString own = DeptRightCondition(department, ""); !own.isEmpty())
-            wanted += {own + " or " + department + " = '%'", {}};
+        if (const QString own = DeptRightCondition(department, ""); !own.isEmpty()) {
+            const Condition made = madeAtHome(department);
+            wanted += {own + " or " + department + " = '%' or " + made.sql, made.values};
+        }
     const QString found = FormDM->MainConnection
                               ->value(QString("select %1(ID) from %2 where %3")
                                           .arg(back ? "max" : "min", described.header, wanted.sql),

@@ -1,4 +1,5 @@
 // Several shops in one account set: whose stock, prices and staff a document uses.
+#include "core/rules/numbering.h"
 #include "purchase/goodsreceipt.h"
 #include "purchase/returns/purchasereturn.h"
 #include "sales/orders/salesorder.h"
@@ -195,7 +196,9 @@ TEST_P(Departments, WhoWorksForASectionOpensAgainWhatHeHasMade) {
     count.save(SaveMode::Button);
     EXPECT_EQ(count.head().text("BMBM"), "02");
     EXPECT_EQ(refusalOf([&] { count.open(count.number()); }), "");
+    EXPECT_EQ(BrowseDocument("PDD", "", Browse::Prior), count.number());
     run->execute("update PDD_ZB set ZDR = '别人'");
+    EXPECT_EQ(BrowseDocument("PDD", "", Browse::Prior), "");
     EXPECT_NE(refusalOf([&] { count.open(count.number()); }), "");
 }
 
