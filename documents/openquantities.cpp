@@ -416,7 +416,8 @@ double Originals::writeDownOf(int header, const Dataset& returned, double writeD
 
 // Older returns don't say so, and other returns move their shares by cents, if they are corrected meanwhile.
 bool Originals::isTyped(const RowView& header, const Dataset& returned) const {
-    return header.flag("TJSR") || header.number("TJE") - writeDown(returned) > 0.05;
+    return header.flag("TJSR") ||
+           (header.isEmpty("TJSR") && header.number("TJE") - writeDown(returned) > 0.05);
 }
 
 double Originals::writeDown(const Dataset& returned) const {

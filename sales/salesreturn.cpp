@@ -17,6 +17,7 @@
 // --- header
 
 void SalesReturn::fillNewHeader(const Row& header) {
+    header.set("TJSR", "F");
     SalesDocument::fillNewHeader(header);
     const Dataset found = FindPartners(FormDM->DefaultCustomerCode, {.exact = true});
     if (!found.isEmpty())

@@ -21,6 +21,7 @@ PurchaseReturn::PurchaseReturn()
 }
 
 void PurchaseReturn::fillNewHeader(const Row& header) {
+    header.set("TJSR", "F");
     takeUsualInvoiceKind();
     takeUsualMethod();
     PurchaseDocument::fillNewHeader(header);

@@ -640,6 +640,13 @@ TEST_P(Receipt, WhatWasPaidLessOrToAnotherSupplierIsClaimedSo) {
     EXPECT_TRUE(back.enterPartner("10001", false, asker));
     EXPECT_EQ(audit(back), "");
     EXPECT_EQ(back.head().number("YJS"), 50);
+
+    ASSERT_EQ(unaudit(back) + unaudit(receipt), "");
+    receipt.enter("TJE", "0", asker);
+    ASSERT_EQ(audit(receipt), "");
+    back.open(back.number());
+    EXPECT_EQ(audit(back), "");
+    EXPECT_EQ(back.head().number("YJS"), 80);
 }
 
 // Its receipt was corrected while it waited for its reviewer.

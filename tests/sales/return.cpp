@@ -256,6 +256,7 @@ TEST_P(Returns, WhatAnotherOneHasBoughtIsHis) {
     sale.startNew();
     sale.enterPartner("20001", false, asker);
     sale.enterScan("6901", asker);
+    sale.enter("TJE", "2", asker);
     ASSERT_EQ(audit(sale), "");
     SalesReturn back;
     back.startNew();
@@ -263,12 +264,14 @@ TEST_P(Returns, WhatAnotherOneHasBoughtIsHis) {
     back.save(SaveMode::Button);
     ASSERT_EQ(unaudit(sale), "");
     sale.enterPartner("20002", false, asker);
+    sale.enter("TJE", "0", asker);
     ASSERT_EQ(audit(sale), "");
 
     back.open(back.number());
     EXPECT_TRUE(audit(back).contains("诊所乙"));
     EXPECT_TRUE(back.enterPartner("20002", false, asker));
     EXPECT_EQ(audit(back), "");
+    EXPECT_EQ(back.head().number("YJS"), 12) << "all that he paid";
     EXPECT_EQ(run->value("select sum(YINFYE) from BM_WLDW where BM = '20001'").toDouble(), 0);
 }
 
