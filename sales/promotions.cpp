@@ -248,6 +248,11 @@ void Sale::learnDeclined() {
 
 // A kit's parts follow the quantity of the drug that they belong to, and keep prices of their own.
 void Sale::applyKit(const QString& drug) {
+    // What is left of a drug may be copied. An empty line has none.
+    const bool isCopied = !drug.isEmpty() && !lines.find({{"YPBM", drug}, {"KB", "T"}});
+    for (int i = lines.count() - 1; i >= 0 && isCopied; --i)
+        if (lines.at(i).text("SSYP") == drug && !isPricedByPromotion(lines.at(i)))
+            dropGiven(lines.at(i));
     const RowView sold = lines.find({{"YPBM", drug}, {"KB", "T"}, {"ZP", "F"}});
     if (!sold)
         return;

@@ -389,23 +389,45 @@ bool Sale::takeCode(const QString& code, DrugEntry entry, Asker& asker) {
     return !pack.drug.isEmpty();
 }
 
-// Where each pack has to be scanned, that of a gift or of a kit's part has its line already.
+double Sale::packsOf(const RowView& line) const {
+    double packs = 0;
+    for (int i = 0; i < codes.count(); ++i)
+        packs += !line.isEmpty("UID") && codes.at(i).text("UID") == line.text("UID");
+    return packs;
+}
+
+// Where each pack has to be scanned, that of a gift, of a kit's part or of what was prescribed or ordered has
+// its line already.
 Row Sale::lineAwaiting(const RowView& drug, const Pack& pack) {
     for (int i = 0; i < lines.count() && !pack.code.isEmpty() && FormDM->SupervisionCodeRequired; ++i) {
         const Row line = lines.at(i);
-        const bool isAnothers = !line.isEmpty("SSYP") && line.text("YPBM") == drug.text("BM");
-        double packs = 0;
-        for (int j = 0; j < codes.count(); ++j)
-            packs += !line.isEmpty("UID") && codes.at(j).text("UID") == line.text("UID");
-        if (isAnothers && line.flag("JG") && packs < line.number("SL"))
+        const bool isExpected = !line.isEmpty("SSYP") || !line.isEmpty("LYID");
+        if (isExpected && line.text("YPBM") == drug.text("BM") && line.flag("JG") &&
+            packsOf(line) < line.number("SL"))
             return line;
     }
     return {};
 }
 
+// What its packs leave of a line, for those of another batch.
+Row Sale::splitOff(const Row& line) {
+    const double packs = packsOf(line), left = line.number("SL") - packs;
+    const Row rest = appendCopy(line);
+    rest.set("UID", QVariant());
+    for (const auto& [part, quantity] : {std::pair(line, packs), {rest, left}}) {
+        part.set("XS", quantity / doses());
+        refuse(priceQuantity(part));
+        CalcSalesLinePackages("XS", part, lineRules(), doses());
+    }
+    return rest;
+}
+
 void Sale::sell(const RowView& drug, DrugEntry entry, const Pack& pack, Asker& asker) {
-    if (const Row line = lineAwaiting(drug, pack)) {
-        if (!pack.batch.isEmpty() && line.text("SCPH").compare(pack.batch, Qt::CaseInsensitive) != 0)
+    if (const Row awaiting = lineAwaiting(drug, pack)) {
+        const bool isOther =
+            !pack.batch.isEmpty() && awaiting.text("SCPH").compare(pack.batch, Qt::CaseInsensitive) != 0;
+        const Row line = isOther && packsOf(awaiting) > 0 ? splitOff(awaiting) : awaiting;
+        if (isOther)
             enterRead(line, "SCPH", pack.batch, asker);
         AppendSupervisionCode(head(), line, codes, kind.code, pack.code, "2");
         return;
@@ -523,11 +545,11 @@ bool Sale::raiseRepeated(const RowView& drug, DrugEntry entry, const Pack& pack,
             continue;
         // Until packs are scanned, the quantity of a line was only typed.
         const bool startsAnew = !pack.batch.isEmpty() && line.isEmpty("UID");
-        if (!pack.code.isEmpty())
-            AppendSupervisionCode(head(), line, codes, kind.code, pack.code, "2");
         const Row raised = pack.code.isEmpty() ? lines.at(batches_.whereTyped(line)) : line;
         lines.setCurrent(raised);
-        enter(raised, "XS", startsAnew ? "1" : ShortestNumber(batches_.typedQuantity(raised) + 1), asker);
+        const QString quantity = startsAnew ? "1" : ShortestNumber(batches_.typedQuantity(raised) + 1);
+        if (enter(raised, "XS", quantity, asker) && !pack.code.isEmpty()) // else the pack isn't sold
+            AppendSupervisionCode(head(), line, codes, kind.code, pack.code, "2");
         return true;
     }
     return false;
@@ -725,6 +747,8 @@ bool Sale::mayRemove(const RowView& line) const {
         return true;
     if (givenWith(line).isEmpty())
         return line.number("SL") == 0 && !purchaseLimitRefusal(line, 1).isEmpty();
+    if (!purchaseLimitRefusal(line).isEmpty())
+        return true;
     if (FormDM->AllowNegativeStock) // then only a line without a batch is refused
         return lacksStock(line);
     const double left = batches_.of(line, {.saleable = true, .mayLack = true}).sum("KYSL");

@@ -89,7 +89,9 @@ private:
     void sell(const RowView& drug, DrugEntry entry, const Pack& pack, Asker& asker);
     bool isUsedUp(const RowView& line) const;
     bool raiseRepeated(const RowView& drug, DrugEntry entry, const Pack& pack, Asker& asker);
+    double packsOf(const RowView& line) const;
     Row lineAwaiting(const RowView& drug, const Pack& pack);
+    Row splitOff(const Row& line);
     void nameBuyer(const Buyer& buyer);
     void forgetBuyer();
     double boughtWith(const RowView& line, const char* common, const char* quantity) const;

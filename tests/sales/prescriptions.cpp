@@ -339,6 +339,25 @@ TEST_P(Prescriptions, ThatArePhotographsAloneAreRememberedByTheirSale) {
     EXPECT_EQ(stored(sale.number(), "ID_CFD", "XSD_ZB") + stored(number, "YY"), number + "T");
 }
 
+// Where each pack has to be scanned, from whatever batch it is.
+TEST_P(Prescriptions, HaveTheirPacksOnTheirOwnLines) {
+    run->execute("update BM_YP set JG_FLAG = 'T' where BM = 'A1'");
+    FormDM->SupervisionCodeRequired = true;
+    Sale sale;
+    sale.startNew();
+    sale.takePrescription(passed({{"A1", 3}}), asker);
+    for (const auto& [pack, batch] : {std::pair("81234560000000000001", "B1"),
+                                      {"81234560000000000002", "B2"},
+                                      {"81234560000000000003", "B2"}}) {
+        run->execute("insert into JG_JGDTB (DJLX, DJID, CODE, YPBM, SCPH, BMBM, ZT, SH) values "
+                     "('RKD', 'R1', ?, 'A1', ?, '01', 1, 'T')",
+                     {pack, batch});
+        sale.enterScan(pack, asker);
+    }
+    EXPECT_EQ(linesOf(sale), "A1 B1 1 12 A1 B2 2 12");
+    EXPECT_EQ(audit(sale), "");
+}
+
 TEST_P(Prescriptions, CoverWhatTheirPatientHasOrdered) {
     FormDM->PrescriptionRequired = true;
     SalesOrder order;

@@ -96,6 +96,8 @@ TEST_P(Promotions, CopiedDrugsTakeNoPart) {
     sale.copyLines("XSD", former.number(), asker);
     sale.enter("FS", "1", asker); // works everything out anew
     EXPECT_EQ(linesOf(sale), scanned + copied);
+    sale.removeLine(sale.lines.at(2));
+    EXPECT_EQ(linesOf(sale), scanned.first(2) + copied) << "the parts of a kit go with it";
 
     Sale later;
     later.startNew();
@@ -331,6 +333,12 @@ TEST_P(Promotions, WhatIsLackingHoldsUpNoCashier) {
     EXPECT_EQ(takeOff(2), "M1 1 2, N1 1 3");
     EXPECT_NE(refusalOf([&] { scan(sale, {"+9"}); }), "");
     EXPECT_EQ(takeOff(1), "M1 1 2, N1 0 0") << "he may still have one";
+
+    run->execute("update KC_KCDTB set KYSL = 100");
+    run->execute("update BM_YP set XGSL = 1 where BM = 'A1'");
+    sale.startNew();
+    scan(sale, {"6903", "+2"});
+    EXPECT_EQ(takeOff(1), "M1 2 4") << "nor may he have two of them";
 
     FormDM->AllowNegativeStock = true; // but without a batch nothing leaves
     promote("N1", "MZSL=1 ZPBM=A2 ZPSL=1");
