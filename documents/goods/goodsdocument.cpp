@@ -317,7 +317,7 @@ void GoodsDocument::enterScan(const QString& typed, Asker& asker) {
             enterScannedQuantity(lines.at(batches_.whereTyped(line)), text.mid(1), asker);
     } else if (IsDecimalInput(text) && lines.has("DJ") && mayChange(lines.column("DJ"))) {
         if (line)
-            enter(line, typedPrice(), text, asker);
+            enterScannedPrice(line, text, asker);
     } else if (isCode(text)) {
         enterSupervisionCode(text, DrugEntry::Scanned, asker);
     } else if (!enterOtherScan(text, asker)) {
@@ -333,6 +333,18 @@ bool GoodsDocument::isDrugCode(const QString& text) const {
 void GoodsDocument::enterScannedQuantity(const Row& line, const QString& text, Asker& asker) {
     if (line.has(goods.quantity))
         enter(line, goods.quantity, text, asker);
+}
+
+// It holds for the whole quantity, from however many batches that comes.
+void GoodsDocument::enterScannedPrice(const Row& line, const QString& text, Asker& asker) {
+    const QString price = typedPrice();
+    QList<Row> alike{line};
+    for (const Row& share : batches_.sharesOf(line))
+        if (share.value(price) == line.value(price))
+            alike << share;
+    for (const Row& each : std::as_const(alike))
+        if (!enter(each, price, text, asker))
+            return;
 }
 
 // --- supervision codes

@@ -99,21 +99,28 @@ void LineBatches::spread(const Row& line, double quantity, const Dataset& batche
     lines_.setCurrent(line);
 }
 
+// Whoever gives such a line another quantity or drug, gives it away or scans its packs has made it his own.
+bool LineBatches::isStill(const Share& share) const {
+    const RowView line(&lines_, share.of), other(&lines_, share.line);
+    if (lines_.positionOf(line) < 0 || lines_.positionOf(other) < 0 ||
+        other.number(document_.goods.quantity) != share.quantity)
+        return false;
+    const auto isSame = [&](const char* field) { return other.value(field) == line.value(field); };
+    return isSame("YPBM") && isSame("ZP") && (other.isEmpty("UID") || isSame("UID"));
+}
+
 int LineBatches::whereTyped(const RowView& line) const {
     for (const Share& share : shares_)
-        if (share.line == line.id() && share.quantity == line.number(document_.goods.quantity))
-            if (const int position = lines_.positionOf(RowView(&lines_, share.of)); position >= 0)
-                return position;
+        if (share.line == line.id() && isStill(share))
+            return lines_.positionOf(RowView(&lines_, share.of));
     return lines_.positionOf(line);
 }
 
-// Those that the user has given another quantity are his.
 QList<Row> LineBatches::sharesOf(const RowView& line) const {
     QList<Row> found;
     for (const Share& share : shares_)
-        if (const Row other(&lines_, share.line); share.of == line.id() && lines_.positionOf(other) >= 0 &&
-                                                  other.number(document_.goods.quantity) == share.quantity)
-            found << other;
+        if (share.of == line.id() && isStill(share))
+            found << Row(&lines_, share.line);
     return found;
 }
 

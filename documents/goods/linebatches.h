@@ -46,19 +46,20 @@ public:
     // The same for a typed quantity, which replaces the one before on all lines that this was spread to.
     // False when the line's own stock row has enough, or nothing else may serve.
     bool enterQuantity(const Row& line, double quantity, const Choice& choice, const TakeShare& take);
-    void takeBackShares(const Row& line); // the lines that its quantity was spread to
+    QList<Row> sharesOf(const RowView& line) const; // the lines that its quantity was spread to
+    void takeBackShares(const Row& line);
     // The position of the line whose quantity was spread to this one.
     int whereTyped(const RowView& line) const;
     double typedQuantity(const RowView& line) const; // with what was spread to other lines
 
 private:
-    QList<Row> sharesOf(const RowView& line) const;
-
-    GoodsDocument& document_;
-    Dataset& lines_;
     struct Share {
         int of, line;
         double quantity;
     };
+    bool isStill(const Share& share) const;
+
+    GoodsDocument& document_;
+    Dataset& lines_;
     QList<Share> shares_; // lines that a typed quantity has made
 };
