@@ -414,6 +414,7 @@ Row Sale::splitOff(const Row& line) {
     const double packs = packsOf(line), left = line.number("SL") - packs;
     const Row rest = appendCopy(line);
     rest.set("UID", QVariant());
+    rest.set("SL", 0); // both together are no more than was ordered
     for (const auto& [part, quantity] : {std::pair(line, packs), {rest, left}}) {
         part.set("XS", quantity / doses());
         refuse(priceQuantity(part));

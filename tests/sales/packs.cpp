@@ -1,4 +1,5 @@
 #include "core/rules/rounding.h"
+#include "sales/orders/salesorder.h"
 #include "sales/sale.h"
 #include "tests/support/documents/documenttest.h"
 #include "tests/support/refusal.h"
@@ -55,6 +56,22 @@ TEST_P(Packs, OneMoreThanTheBuyerMayHaveIsNotOnTheSale) {
     EXPECT_TRUE(refusal.contains("限购1盒"));
     sale->enterScan("+1", asker);
     EXPECT_EQ(audit(*sale), "");
+}
+
+TEST_P(Packs, OfTwoBatchesCostWhatWasAgreedInTheirOrder) {
+    FormDM->SupervisionCodeRequired = true;
+    run->execute("insert into BM_WLDW (BM, MC, DWLX) values ('20001', '诊所', 2)");
+    SalesOrder order;
+    order.startNew();
+    order.enterPartner("20001", false, asker);
+    order.enterScan("6901", asker);
+    order.enterScan("+3", asker);
+    type(order, order.lines.at(0), "JE", "20");
+    ASSERT_EQ(audit(order), "");
+    sale->copyLines("XDD", order.number(), asker);
+    for (const char* pack : {"81234560000000000001", "81234560000000000002"})
+        sale->enterScan(pack, asker);
+    EXPECT_EQ(linesOfSale(), "A1 B1 1, A1 B2 2: 20");
 }
 
 // A quantity that was spread over batches is one, until somebody makes something else of a line.
