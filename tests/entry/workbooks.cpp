@@ -138,6 +138,17 @@ struct Workbooks : RunOnBothDatabases {
         command(window, "导入")->trigger();
         return refused_.join("");
     }
+    // The lines of a new receipt from a supplier's workbook.
+    Dataset deliveredByFile() {
+        run->execute("insert into BM_WLDW (BM, MC, DWLX) values ('10002', '华康医药', 1)");
+        const std::unique_ptr<QWidget> window(windowEntry("CG_RKD")->create(nullptr));
+        auto& form = dynamic_cast<DocumentForm&>(*window);
+        form.startNew();
+        ScriptedAsker asker;
+        form.document().enter("DWBM", "10002", asker);
+        EXPECT_EQ(importInto(form).toStdString(), "");
+        return form.document().lines;
+    }
 
 private:
     void answer(QDialog& dialog) {
@@ -235,7 +246,6 @@ TEST_P(Workbooks, HoldWhatWasJustTypedIntoTheListOfMembers) {
 }
 
 TEST_P(Workbooks, MayNameADrugByAnyOfItsBarCodes) {
-    run->execute("insert into BM_WLDW (BM, MC, DWLX) values ('10002', '华康医药', 1)");
     run->execute("insert into BM_YP (BM, MC, TM, CB_FLAG) values ('M1', '棉签', '6901', 'M')");
     run->execute("insert into YP_YPDM (YPTM, YPBM) values ('6902', 'M1')");
     Dataset sent({{"OWN", FieldType::Text, 20}, {"OTHER", FieldType::Text, 20}, {"SL", FieldType::Decimal}});
@@ -246,17 +256,10 @@ TEST_P(Workbooks, MayNameADrugByAnyOfItsBarCodes) {
         row.set("SL", 1);
     }
     TCovExcel{sent, {{"OWN", "条码"}, {"OTHER", "附加条码"}, {"SL", "数量"}}, newFile(), {}}.Export();
-    const std::unique_ptr<QWidget> window(windowEntry("CG_RKD")->create(nullptr));
-    auto& form = dynamic_cast<DocumentForm&>(*window);
-    form.startNew();
-    ScriptedAsker asker;
-    form.document().enter("DWBM", "10002", asker);
-    EXPECT_EQ(importInto(form).toStdString(), "");
-    EXPECT_EQ(form.document().lines.sum("SL"), 2);
+    EXPECT_EQ(deliveredByFile().sum("SL"), 2);
 }
 
 TEST_P(Workbooks, TellWhatIsOwedWhoeverBringsThem) {
-    run->execute("insert into BM_WLDW (BM, MC, DWLX) values ('10002', '华康医药', 1)");
     run->execute("insert into BM_YP (BM, MC, TM, CB_FLAG, JJ) values ('M1', '棉签', '6901', 'M', 6.2)");
     Dataset sent({{"TM", FieldType::Text, 20}, {"SL", FieldType::Decimal}, {"DJ", FieldType::Decimal}});
     const Row row = sent.append();
@@ -265,13 +268,7 @@ TEST_P(Workbooks, TellWhatIsOwedWhoeverBringsThem) {
     row.set("DJ", 99.5);
     TCovExcel{sent, {{"TM", "条码"}, {"SL", "数量"}, {"DJ", "单价"}}, newFile(), {}}.Export();
     run->becomeEmployee("0042", "'CG_RKD'", "'RKD1''RKD2'");
-    const std::unique_ptr<QWidget> window(windowEntry("CG_RKD")->create(nullptr));
-    auto& form = dynamic_cast<DocumentForm&>(*window);
-    form.startNew();
-    ScriptedAsker asker;
-    form.document().enter("DWBM", "10002", asker);
-    EXPECT_EQ(importInto(form).toStdString(), "");
-    EXPECT_EQ(form.document().lines.sum("JE"), 995) << "though he may see no cost";
+    EXPECT_EQ(deliveredByFile().sum("JE"), 995) << "though he may see no cost";
 }
 
 TEST_P(Workbooks, ChangeNoRecordWhereTheirImporterSeesNothing) {
