@@ -86,6 +86,12 @@ static const QString departmentName = "BMMC";
 
 QualityRecord::QualityRecord(const QualityRecordKind& kind) : kind(kind) {}
 
+QString departmentOfStock() {
+    const QString& own = FormDM->UserDeptCode;
+    const QString shop = OwningDeptCode(own);
+    return hasDepartment(shop) ? shop : own;
+}
+
 void QualityRecord::create(const QVariant& parent) {
     Dataset fresh = Dataset::ofTable(kind.table);
     fresh.append();
@@ -108,8 +114,7 @@ void QualityRecord::create(const QVariant& parent) {
         else if (type == FieldType::DateTime)
             record.set(box.field, FormDM->MainConnection->now());
     if (record.has(kind.department)) {
-        const QString& own = FormDM->UserDeptCode;
-        record.set(kind.department, kind.notice.lines.isEmpty() ? own : OwningDeptCode(own));
+        record.set(kind.department, kind.notice.lines.isEmpty() ? FormDM->UserDeptCode : departmentOfStock());
         changed(kind.department);
     }
     if (parent.isValid()) {

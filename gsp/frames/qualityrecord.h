@@ -24,6 +24,10 @@ Offer always(const QStringList& texts);
 Offer storedIn(const QString& table, const QString& column, const QString& alike = {});
 Offer storekeepers(const QString& department = "BMBM");
 
+// Where a new record about stock belongs: to the shop that keeps it, so that its staff finds it. Who has no
+// right there wouldn't find it again himself.
+QString departmentOfStock();
+
 // Boxes under a title. Pages that follow each other take the same place.
 struct BoxGroup {
     QString title;

@@ -5,7 +5,6 @@
 #include "core/ui/forms.h"
 #include "core/ui/messages.h"
 #include "masterdata/lookup/lists.h"
-#include "masterdata/lookup/places.h"
 
 #include <QBoxLayout>
 #include <QPushButton>
@@ -113,7 +112,7 @@ void BatchRecordForm::load(const RowView& listed) {
         next_->setEnabled(list_->positionOf(listed) < list_->count() - 1);
     } else {
         rows_.append();
-        head_.current().set("BMBM", OwningDeptCode(FormDM->UserDeptCode));
+        head_.current().set("BMBM", departmentOfStock());
         head_.current().set("RQ", FormDM->BusinessDate);
     }
     rows_.setCurrent(rows_.at(0));

@@ -119,6 +119,11 @@ TEST_P(Maintenance, WhoWorksForASectionBeginsWithItsShop) {
     };
     maintenanceRecords.add(nullptr);
     dialogHook = nullptr;
+
+    run->becomeEmployee("0042", {}, {}, "'0101'");
+    FormDM->UserDeptCode = "0101";
+    plan.create();
+    EXPECT_EQ(plan.head().text("BMBM"), "0101") << "he wouldn't find a plan of the shop again";
 }
 
 TEST_P(Maintenance, TwoWorkstationsNeverWriteOverEachOther) {
