@@ -765,12 +765,12 @@ void Sale::removeLine(const Row& line) {
         return;
     if (!given.first.isEmpty() && hasGoods)
         declined_ << given;
+    applyPromotions();
     // The next drug may be somebody else's; nobody comes for a correction.
     if (!hasLines() && head().isEmpty("SHR")) {
         dropPrescriptions(); // no line names one that has only photographs
         forgetBuyer();
     }
-    applyPromotions();
     recalculateTotals();
 }
 

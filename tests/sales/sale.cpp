@@ -1001,7 +1001,10 @@ TEST_P(Sales, ThePostingAsksForABuyerWhomNobodyNamed) {
     sale.removeLine(sale.lines.at(0));
     EXPECT_EQ(sale.head().text("DWMC"), "张三") << "he has gone, and the wrong drug is corrected";
     sale.head().set("SHR", "");
+    run->execute("insert into YP_KB (YPBM, KBBM, KBSL) values ('M1', 'A2', 1)");
+    run->execute("update BM_YP set KB_FLAG = 'T' where BM = 'M1'");
     sale.enterScan("6903", asker);
+    ASSERT_EQ(sale.lines.count(), 2);
     sale.removeLine(sale.lines.at(0));
     EXPECT_EQ(sale.head().text("DWMC") + sale.head().text("SFZH"), "李四") << "nor the next one";
 }
