@@ -104,9 +104,11 @@ protected:
             return GoodsForm::lineButton(line, field);
         if (!line.flag("JG"))
             return;
+        const double before = line.number("SL");
         InputSupervisionCodesIn(this, "QCKCD", "PurchaseWareHouseIn", document().head(), line,
                                 document().codes);
-        document().cellChanged(line, field);
+        if (line.number("SL") != before) // else its amount stays as it was entered
+            document().cellChanged(line, field);
     }
 };
 

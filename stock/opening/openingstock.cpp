@@ -44,6 +44,8 @@ void OpeningStock::takeImported(const Row& line, const RowView& drug) {
         line.set("DJ", drug.value("JJ"));
     if (line.isEmpty("JE"))
         line.set("JE", RoundMoney(line.number("SL") * line.number("DJ")));
+    if (line.isEmpty("DJ") && line.number("SL") != 0) // or a corrected quantity would be worth nothing
+        line.set("DJ", RoundDecimals(4, line.number("JE") / line.number("SL")));
     refuse(rangeRefusal("金额", line.number("JE")));
     using enum LinePart; // or thousands of lines couldn't be saved for one
     requireParts(lines, line, {Expiry, Batch, Storehouse});

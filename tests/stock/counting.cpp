@@ -312,6 +312,19 @@ TEST_P(Counting, OpeningStockIsImportedAsItWouldBeTyped) {
     EXPECT_TRUE(twice.first().second.contains(opening.number())) << twice.first().second.toStdString();
 }
 
+TEST_P(Counting, OpeningStockThatWasImportedByItsAmountKeepsItsPrice) {
+    OpeningStock opening;
+    opening.startNew();
+    const Row line = opening.appendLine();
+    for (const auto& [field, value] :
+         {std::pair<const char*, QVariant>("YPBM", "M1"), {"SL", 10}, {"JE", 30}})
+        line.set(field, value);
+    opening.completeImported(line, asker);
+    EXPECT_EQ(line.number("JE"), 30);
+    type(opening, line, "SL", "12");
+    EXPECT_EQ(line.number("JE"), 36);
+}
+
 TEST_P(Counting, OpeningDebtsReachPartnerAndAccountsAndStayOnceSettled) {
     run->execute("insert into BM_WLDW (BM, MC, DWLX) values ('Q9', '老客户', 2)");
     run->execute("update BM_KM set FZ_DW = 'T' where MC = '应收账款'");
