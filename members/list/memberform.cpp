@@ -275,7 +275,15 @@ private:
                      .required = shown.field == "MC" || (shown.field == "LB" && tree_->group().isEmpty()),
                      .choices = shown.choices,
                      .otherwise = "，或者退出后先在左侧选择类别"});
+        proposeLeft({}); // a sheet without the column says nothing of it
         ImportData(this, "WLDW", fields, members_.rows, members_.completion(tree_->group()));
+        proposeLeft("0");
+    }
+    void proposeLeft(const QString& amount) {
+        members_.rows.describe([&](Column& column) {
+            if (column.name == "SYJF" || column.name == "CARD_YE")
+                column.defaultValue = amount;
+        });
     }
 
     MemberRows members_;

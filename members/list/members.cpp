@@ -205,7 +205,13 @@ std::function<void(const Row&)> MemberRows::completion(const QString& category) 
         SetInitials(row, readings);
         Dataset blank = Dataset::ofTable("BM_WLDW");
         takeLevelTerms(row, blank.append());
+        // What is left counts, also when it is nothing: few sheets say what was spent.
+        for (const auto& [total, spent, left] :
+             {std::tuple("LJJF", "DXJF", "SYJF"), {"CARD_CZ", "CARD_XF", "CARD_YE"}})
+            if (!row.isEmpty(left) && row.number(total) > row.number(left))
+                row.set(spent, row.number(total) - row.number(left));
         memberChanged(row, row.number("LJJF") == 0 ? "SYJF" : "LJJF");
+        row.set("SYJF", row.number("LJJF") - row.number("DXJF"));
         if (row.number("CARD_CZ") == 0)
             row.set("CARD_CZ", row.number("CARD_YE") + row.number("CARD_XF"));
         setCardValue(row, 0); // whatever the sheet says is left, nothing of it is booked yet

@@ -210,7 +210,8 @@ TEST_P(Members, MoneyOnAnImportedCardIsBookedOnce) {
     MemberRows members;
     list(members);
     const auto complete = members.completion("309");
-    for (const auto& [paid, spent, left] : {std::tuple(100, 30, 70), {0, 30, 70}, {0, 0, 70}, {70, 0, 0}}) {
+    for (const auto& [paid, spent, left] :
+         {std::tuple(100, 30, QVariant(70)), {0, 30, 70}, {0, 0, 70}, {100, 0, 70}, {70, 0, QVariant()}}) {
         const Row row = members.rows.append();
         row.set("MC", "李四");
         row.set("CARD_CZ", paid);
@@ -221,6 +222,12 @@ TEST_P(Members, MoneyOnAnImportedCardIsBookedOnce) {
         EXPECT_EQ(row.number("YUSYE"), 70);
         EXPECT_EQ(row.number("WLYE"), -70);
     }
+    const Row spender = members.rows.append();
+    for (const auto& [field, value] :
+         {std::pair<const char*, QVariant>("MC", "王五"), {"LJJF", 500}, {"SYJF", 0}})
+        spender.set(field, value);
+    complete(spender);
+    EXPECT_EQ(spender.number("SYJF"), 0) << "he has spent all of them";
 }
 
 TEST_P(Members, WhoIsTwiceInAWorkbookComesOnce) {
