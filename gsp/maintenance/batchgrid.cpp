@@ -9,6 +9,7 @@
 #include "documents/dialogs/dialogs.h"
 #include "gsp/maintenance/reminderform.h"
 #include "masterdata/lookup/lists.h"
+#include "masterdata/lookup/places.h"
 #include "masterdata/lookup/search.h"
 
 #include <QBoxLayout>
@@ -115,7 +116,7 @@ QString BatchGrid::department() const {
     const QString chosen = department_();
     if (chosen.isEmpty())
         throw Failure("请先选择[部门]！");
-    return chosen;
+    return OwningDeptCode(chosen); // a section has no stock of its own
 }
 
 void BatchGrid::addRow() {

@@ -9,8 +9,8 @@
 #include "core/ui/gridlayout.h"
 #include "core/ui/messages.h"
 #include "gsp/frames/qualityprint.h"
-#include "gsp/frames/qualityrecord.h"
 #include "masterdata/lookup/lists.h"
+#include "masterdata/lookup/places.h"
 
 #include <QBoxLayout>
 #include <QCloseEvent>
@@ -57,7 +57,7 @@ QLayout* ClimateForm::makeChoices() {
     department_ = new ChoiceBox;
     department_->setObjectName("DBLookupComboboxEh_BM");
     department_->setChoices(choicesOf(LoadDepartmentList({.withSections = false})));
-    department_->setValue(departmentOfStock());
+    department_->setValue(OwningDeptCode(FormDM->UserDeptCode)); // anybody opens the sheet
     department_->setMinimumContentsLength(14);
     year_ = new ChoiceBox;
     year_->setObjectName("ComboBox1");

@@ -79,7 +79,7 @@ static const QualityRecordKind unfitDrug = {
     .required = {"BMBM", "YPBM", "YPMC", "SL"},
     .drug = {.fields = {"YPMC", "YPGG", "JXMC", "CDMC", "SCCJ", "TYMC", "CPBZ", "PZWH", "GHDW", "JLDW"},
              .quantity = "SL",
-             .batch = {"YXQZ", "SCRQ", "GJRQ", "GHDW", "SL"}},
+             .batch = {"YXQZ", "SCRQ", "GJRQ", "GHDW"}}, // seldom is all of it unfit
 };
 
 const QualityListKind unfitDrugs = {

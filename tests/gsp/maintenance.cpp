@@ -1,5 +1,6 @@
 #include "gsp/maintenance/maintenance.h"
 #include "core/ui/choicebox.h"
+#include "core/ui/datagrid.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/messages.h"
 #include "gsp/frames/qualityform.h"
@@ -124,6 +125,14 @@ TEST_P(Maintenance, WhoWorksForASectionBeginsWithItsShop) {
     FormDM->UserDeptCode = "0101";
     plan.create();
     EXPECT_EQ(plan.head().text("BMBM"), "0101") << "he wouldn't find a plan of the shop again";
+    int found = 0;
+    dialogHook = [&](QDialog& dialog) {
+        dialog.findChild<QPushButton*>("btGetData")->click();
+        found = dialog.findChild<DataGrid*>()->dataset()->count();
+    };
+    maintenanceRecords.add(nullptr);
+    dialogHook = nullptr;
+    EXPECT_EQ(found, 6) << "but its stock lies there";
 }
 
 TEST_P(Maintenance, TwoWorkstationsNeverWriteOverEachOther) {
