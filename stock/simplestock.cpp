@@ -2,7 +2,9 @@
 
 #include "core/rules/context.h"
 #include "core/rules/texts.h"
+#include "documents/goods/batches.h"
 #include "documents/goods/incoming.h"
+#include "documents/lockedrows.h"
 #include "masterdata/lookup/patterns.h"
 #include "masterdata/lookup/places.h"
 #include "masterdata/lookup/prices.h"
@@ -46,9 +48,22 @@ void SimpleStockDocument::fieldChanged(const QString& field) {
     StorehouseDocument::fieldChanged(field);
     if (field == "LX")
         loanType_ = head().text("LX");
-    for (int i = 0; i < lines.count() && !is.leavesStock && (field == "BMBM" || field == "CKBM"); ++i)
-        if (const Row line = lines.at(i); line.has("HWBH")) // another storehouse has other shelves
+    // Another storehouse has other shelves, and its batches cost something else.
+    for (int i = 0; i < lines.count() && !is.leavesStock && (field == "BMBM" || field == "CKBM"); ++i) {
+        const Row line = lines.at(i);
+        if (line.has("HWBH"))
             line.set("HWBH", DefaultShelf(stockDepartment(), storehouse(), line.text("YPBM")));
+        if (line.isEmpty("SCPH"))
+            continue;
+        const Dataset found =
+            keyedRows(*FormDM->MainConnection, "KC_KCDTB",
+                      {{stockDepartment(), storehouse(), line.text("YPBM"), line.text("SCPH")}});
+        for (const char* date : {"SCRQ", "YXQZ"})
+            if (!found.isEmpty() && line.isEmpty(date))
+                line.set(date, found.at(0).value(date));
+        line.set("DJ", costOf(found.isEmpty() ? RowView() : found.at(0), line.text("YPBM"), true));
+        cellChanged(line, "DJ");
+    }
 }
 
 // --- lines

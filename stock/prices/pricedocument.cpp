@@ -101,6 +101,8 @@ void PriceDocument::checkHeader() {
 // Where only the retail price was lowered, members would pay more than others. Below a drug's lowest price no
 // till sells it.
 bool PriceDocument::ask(Posting posting, Asker& asker) {
+    if (is.isPromotion && posting == Posting::Audit) // its window may have stood open
+        followSellingPrices(lines, pricedDepartment());
     const bool isForAll = !is.isPromotion && pricedDepartment().isEmpty();
     Dataset drugs = drugsOf(lines);
     const QHash<QString, Row> drugOf = rowsByKey(drugs, "BM");

@@ -77,6 +77,7 @@ TEST_P(Departments, AnotherOneOnAnOpenDocumentIsAsIfItHadBegunThere) {
         {"return to the supplier", [] { return std::make_unique<PurchaseReturn>(); }},
         {"loss", [] { return std::make_unique<SimpleStockDocument>(lossKind); }},
         {"found", [] { return std::make_unique<SimpleStockDocument>(overageKind); }},
+        {"found of a batch", [] { return std::make_unique<SimpleStockDocument>(overageKind); }, {}, 3, "B1"},
         {"loan", [] { return std::make_unique<SimpleStockDocument>(otherOutKind); }},
         {"transfer", [] { return std::make_unique<Transfer>(); }},
         {"kit", [] { return std::make_unique<Assembly>(); }, "M1"},

@@ -47,6 +47,19 @@ TEST_P(Prices, ADepartmentsPriceThatWasGivenUpComesBack) {
     EXPECT_EQ(GetSellingPrice("01", "A2", "LSJ"), 9);
 }
 
+TEST_P(Prices, APromotionHoldsOnlyWhatItLowers) {
+    PriceDocument promotion(promotionKind), adjustment(adjustmentKind);
+    for (PriceDocument* document : {&promotion, &adjustment}) {
+        document->startNew();
+        document->enterScan("6901", asker);
+    }
+    type(promotion, promotion.lines.at(0), "HYJ", "10");
+    type(adjustment, adjustment.lines.at(0), "LSJ", "15"); // while its window is open
+    ASSERT_EQ(audit(adjustment), "");
+    ASSERT_EQ(audit(promotion), "");
+    EXPECT_EQ(SellingPrices("01", "A1", FormDM->BusinessDate).of("LSJ").amount, 15);
+}
+
 TEST_P(Prices, NoDrugLosesItsPriceUnasked) {
     run->execute("update BM_YP set JJ = 0");
     PriceDocument document(adjustmentKind);
