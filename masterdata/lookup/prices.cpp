@@ -11,9 +11,9 @@ double lastPrice(const QString& kind, const QString& trackedField, const RowView
                  const QString& itself, const QString& isSold = "1 = 1") {
     static const QStringList prices = {"YJ", "YJ_HS", "ZK", "DJ", "DJ_HS", "RT"};
     const Dataset last = FormDM->MainConnection->select(
-        QString(
-            "select M.%1 from %2_MX M, %2_ZB Z where Z.ID = M.ID and M.YPBM = ? and Z.DWBM = ? "
-            "and Z.ID <> ? and M.SL > 0 and M.%3 > 0 and %4 order by Z.RQ desc, Z.ID desc, M.XH desc limit 1")
+        QString("select M.%1 from %2_MX M, %2_ZB Z where Z.ID = M.ID and M.YPBM = ? and Z.DWBM = ? "
+                "and Z.ID <> ? and M.SL > 0 and M.%3 > 0 and M.DJ > 0 and %4 order by Z.RQ desc, Z.ID desc, "
+                "M.XH desc limit 1")
             .arg(prices.join(", M."), kind, trackedField, isSold),
         {line.text("YPBM"), document.text("DWBM"), itself}, kind + "_MX");
     if (last.isEmpty())
@@ -109,6 +109,7 @@ bool SellingPrices::allows(const QString& flag) const {
 
 QString DefaultMemberLevel() {
     return FormDM->MainConnection
-        ->value("select BM from BM_HYJB where QY_FLAG = 'T' order by coalesce(ZK, 0) desc, BM limit 1")
+        ->value("select BM from BM_HYJB where QY_FLAG = 'T' order by coalesce(nullif(ZK, 0), 100) desc, BM "
+                "limit 1")
         .toString();
 }

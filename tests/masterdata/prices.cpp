@@ -12,7 +12,7 @@ TEST_P(Prices, ALineTakesTheLastPriceOfItsPartner) {
                  "('2', '2026-05-01 09:00:00', 'S1'), ('3', '2026-06-01 09:00:00', 'S2')");
     run->execute("insert into RKD_MX (ID, XH, YPBM, SL, YJ, YJ_HS, ZK, DJ, DJ_HS, RT) values "
                  "('1', 1, 'A', 5, 1, 1.13, 100, 1, 1.13, 13), ('2', 1, 'A', 5, 10, 11.3, 90, 9, 10.17, 13), "
-                 "('2', 2, 'A', 1, 0, 0, 100, 0, 0, 13), ('2', 3, 'A', -1, 8, 9.04, 100, 8, 9.04, 13), "
+                 "('2', 2, 'A', 1, 10, 11.3, 0, 0, 0, 13), ('2', 3, 'A', -1, 8, 9.04, 100, 8, 9.04, 13), "
                  "('3', 1, 'A', 5, 2, 2.26, 100, 2, 2.26, 13)");
     Dataset header = Dataset::ofTable("DHD_ZB"), lines = Dataset::ofTable("DHD_MX");
     const Row document = header.append(), line = lines.append();
@@ -82,6 +82,8 @@ TEST_P(Prices, NewMembersGetTheLowestLevel) {
     run->execute("insert into BM_HYJB (BM, JG, ZK, SB_FLAG, SJ_FLAG) values ('1', '会员价', 88, 'T', 'F'), "
                  "('3', '售价一', 95, 'F', 'T'), ('2', '会员价', 95, 'F', 'T')");
     EXPECT_EQ(DefaultMemberLevel(), "2");
+    run->execute("insert into BM_HYJB (BM, JG, ZK) values ('4', '零售价', 0)");
+    EXPECT_EQ(DefaultMemberLevel(), "4") << "it lowers nothing";
 }
 
 } // namespace
