@@ -342,6 +342,8 @@ void PurchaseDocument::recalculateTotals() {
 // --- import
 
 void PurchaseDocument::takeImported(const Row& line, const RowView& drug) {
+    if (line.has("SCPH") && line.text("CB") != "A") // or each batch would keep a cost of its own
+        line.set("SCPH", {});
     if (line.has("CKBM")) {
         const CodeName storehouse = places_.find(line.text("CKBM")).value_or(CodeName());
         line.set("CKBM", storehouse.code);

@@ -118,6 +118,7 @@ void PurchaseReturn::priceAtCost(const Row& line, const RowView& stock) {
         return;
     LineRules net = lineRules();
     net.purchasePriceField.remove("_HS");
+    line.set("ZK", head().number("ZDZK")); // the cost has its purchase's discount in it
     const double cost = costOf(stock, line.text("YPBM"), true);
     line.set(net.purchasePriceField, cost < 0 ? GetDrugPrice("JJ", line.text("YPBM")) : cost);
     refuse(CalcLineFromTrackedPrice("JJ", line, net));

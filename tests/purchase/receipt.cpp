@@ -190,6 +190,34 @@ TEST_P(Receipt, WhatACorrectionLeavesBelowZeroIsNoPrice) {
     EXPECT_EQ(back.head().number("ZHJ"), 24);
 }
 
+TEST_P(Receipt, AWorkbookSplitsNoDrugThatHasOneCost) {
+    GoodsReceipt receipt;
+    receipt.startNew();
+    receipt.enterPartner("10002", false, asker);
+    const Row line = receipt.appendLine();
+    for (const auto& [field, value] :
+         {std::pair<const char*, QVariant>("YPBM", "M1"), {"SCPH", "B1"}, {"SL", 10}, {"DJ", 8}})
+        line.set(field, value);
+    receipt.completeImported(line, asker);
+    EXPECT_EQ(line.text("SCPH"), "");
+}
+
+TEST_P(Receipt, WhatGoesBackCostsWhatItsBatchDoesWhateverItsDiscountWas) {
+    FormDM->PurchasePriceField = "YJ";
+    GoodsReceipt receipt;
+    fill(receipt, "A1", "B1", 5, 9);
+    type(receipt, receipt.lines.at(0), "YJ", "10");
+    type(receipt, receipt.lines.at(0), "ZK", "90");
+    ASSERT_EQ(audit(receipt), "");
+    PurchaseReturn back;
+    back.lastSupplierPrices = true;
+    back.startNew();
+    back.enter("DWBM", "10002", asker);
+    back.enterDrug("A1", DrugEntry::Scanned, asker);
+    type(back, back.lines.at(0), "SCPH", "B1");
+    EXPECT_EQ(back.lines.at(0).number("DJ"), 9);
+}
+
 TEST_P(Receipt, IsRefusedWhenWhatItNamesIsGone) {
     for (const auto& [table, code, refusal] : {std::tuple("BM_YP", "A1", "[药品编码]的值[A1]不存在！"),
                                                std::tuple("BM_CK", "0102", "[仓库编码]的值[0102]不存在！")}) {
