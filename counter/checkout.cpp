@@ -34,8 +34,12 @@ bool acceptsArrears(const RowView& sale, Asker& asker) {
 } // namespace
 
 bool checkOut(Sale& sale, Asker& asker, const std::function<bool()>& pay) {
-    if (sale.learnOutcome() && sale.isAudited())
+    const double entered = sale.lines.sum("SL");
+    if (sale.learnOutcome() && sale.isAudited()) {
+        if (snapped(entered - sale.lines.sum("SL")) != 0) // more was scanned before anybody knew
+            asker.inform("该单已经落单，此后录入的药品没有计入，请重新录入！");
         return true;
+    }
     if (!isReady(sale, asker))
         return false;
     // What a shift has handed over stays as it is: more than that is owed.

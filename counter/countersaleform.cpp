@@ -160,12 +160,15 @@ QString TFormXS_XSD_POS::giveBack() {
 void TFormXS_XSD_POS::hold() {
     QString given;
     if (!isDraft() || !perform("保存失败！", [&] {
-            if (!sale().lacksOutcome())
-                given = giveBack();
+            if (sale().learnOutcome() && sale().isAudited())
+                return;
+            given = giveBack();
             sale().save(SaveMode::Button);
         }))
         return;
-    if (!given.isEmpty())
+    if (sale().isAudited()) // its answer had been lost, and he would enter it again
+        MsgBox(this, "单据[" + sale().number() + "]已经审核通过！");
+    else if (!given.isEmpty())
         tell("单据[" + sale().number() + "]已挂单，" + given);
     startNext();
 }

@@ -813,6 +813,7 @@ void Document::requireStored(Transaction& transaction) {
 }
 
 void Document::remove() {
+    learnOutcome(); // it may have been stored before the line broke
     if (isAudited())
         throw Failure("该单已审核通过，不能删除！");
     if (isNew()) // somebody else may have saved another one under its number

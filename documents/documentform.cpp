@@ -295,7 +295,7 @@ void DocumentForm::follow(FieldForm* form) {
         bool taken = false;
         std::optional<CheckFailure> missing;
         attemptChecked(
-            this, {}, [&] { taken = document_->enterRead(field, text, asker()); },
+            this, {}, [&] { document_->wholly([&] { taken = document_->enterRead(field, text, asker()); }); },
             [&](const CheckFailure& failure) { missing.emplace(failure); });
         refresh();
         if (missing && !missing->field.isEmpty()) // later than the refused box takes the focus back
@@ -611,7 +611,7 @@ void DocumentForm::removeDocument() {
         !Confirm(this, "您确信要删除该" + layout_.noun + "吗?"))
         return;
     if (!perform("删除失败！", [&] { document_->remove(); }))
-        return;
+        return refresh(); // it may be known only now that it was audited
     number_->clear();
     refresh();
     MsgBox(this, "删除成功！", "提示：", QMessageBox::Information);

@@ -93,6 +93,8 @@ void GoodsDocument::renewLines() {
     const auto attempt = [&refusal](const std::function<void()>& step) {
         try {
             step();
+        } catch (const DatabaseFailure&) { // then all lines stay as they were
+            throw;
         } catch (const Failure& failure) {
             refusal = refusal.isEmpty() ? failure.text() : refusal;
         }

@@ -3,6 +3,7 @@
 #include "core/rules/accountsets.h"
 #include "core/ui/datagrid.h"
 #include "core/ui/dialogs.h"
+#include "core/ui/fieldform.h"
 #include "counter/checkout.h"
 #include "counter/counterreturnform.h"
 #include "counter/countersaleform.h"
@@ -149,10 +150,7 @@ TEST_P(LostServer, AStepIsDoneWhollyOrNotAtAll) {
         enter("6904");
     };
     const auto entering = [this](const QString& field, const QString& text) {
-        return [=, this] {
-            attempt(form, {},
-                    [&] { form->document().wholly([&] { form->document().enter(field, text, asker); }); });
-        };
+        return [=, this] { form->findChild<FieldForm*>()->entryRule(form->document().head(), field, text); };
     };
     for (const auto& [name, step] :
          {std::pair<const char*, std::function<void()>>("scan", [] { enter("6903"); }),
@@ -288,6 +286,16 @@ TEST_P(LostServer, WhoGoesOnInsteadIsToldWhatWasPosted) {
     line.mend();
     EXPECT_TRUE(form->mayDropDocument());
     EXPECT_TRUE(lastSaid().contains("已经审核通过")) << "or he would enter it again";
+
+    form->begin({});
+    enter("6903");
+    line.breakAtCommit(2, true);
+    finish();
+    line.mend();
+    while (!lastSaid().isEmpty())
+        ;
+    form->findChild<QPushButton*>("btGD")->click();
+    EXPECT_TRUE(lastSaid().contains("已经审核通过")) << "nor can it be put aside any more";
 }
 
 TEST_P(LostServer, AReturnIsPostedWithTheCommitThatStoresIt) {
