@@ -121,7 +121,9 @@ void Sale::takePartner(const RowView& customer) {
 
 // Whoever shows his card never pays more than he was told, and gets the discount that he was given.
 void Sale::keepAgreed(const Dataset& told, double discount) {
-    if (discount > 0 && discount < discount_) {
+    // A member's own lowers no price where another one than the list price is tracked.
+    const double own = lineRules().salesPriceField.startsWith("YJ") ? discount_ : 100;
+    if (discount > 0 && discount < own) {
         head().set("ZDZK", discount);
         fieldChanged("ZDZK");
     }
@@ -732,6 +734,16 @@ void Sale::cellChanged(const Row& line, const QString& field) {
     SalesDocument::cellChanged(line, field);
     if (field != "CKBM")
         return;
+    // The goods that lie there: whoever has chosen the storehouse means it.
+    const Dataset there =
+        keepsBatch(line)
+            ? Dataset()
+            : batches_.of(line, {.storehouse = line.text("CKBM"), .saleable = true, .mayLack = true});
+    if (!there.isEmpty()) {
+        takeStock(line, there);
+        keepBatch(line);
+        return recalculateTotals();
+    }
     const Dataset stock =
         keyedRows(*FormDM->MainConnection, "KC_KCDTB",
                   {{stockDepartment(), line.text("CKBM"), line.text("YPBM"), line.text("SCPH")}});
@@ -907,11 +919,16 @@ void Sale::discountOrdered() {
         if (ordered.isEmpty())
             continue;
         line.copyFrom(ordered.at(0), {"YJ", "YJ_HS", "ZK", "DJ", "DJ_HS"});
+        refuse(priceQuantity(line));
         const double percent = typedDiscount(); // 100 is none, also where more than the list price was agreed
-        const bool isLower = line.flag("DZ") && percent < 100 && percent < line.number("ZK");
-        if (isLower)
-            line.set("ZK", percent);
-        refuse(isLower ? CalcLineFromTrackedPrice("ZK_XS", line, lineRules()) : priceQuantity(line));
+        if (!line.flag("DZ") || percent >= 100 || percent >= line.number("ZK"))
+            continue;
+        Dataset agreed = Dataset::ofTable(lines.table());
+        agreed.append().copyFrom(line);
+        line.set("ZK", percent);
+        refuse(CalcLineFromTrackedPrice("ZK_XS", line, lineRules()));
+        if (line.number("HJ") > agreed.at(0).number("HJ")) // an amount was agreed, not a price
+            line.copyFrom(agreed.at(0), {"YJ", "YJ_HS", "ZK", "DJ", "DJ_HS", "JE", "SE", "HJ"});
     }
     allLinesChanged();
 }

@@ -14,6 +14,8 @@
 #include "sales/salepayment.h"
 #include "sales/vouchers.h"
 
+#include <cmath>
+
 // --- header
 
 void SalesReturn::fillNewHeader(const Row& header) {
@@ -235,6 +237,9 @@ Document::Entry SalesReturn::enterBatch(const Row& line, const QString& batch) {
     const Dataset stock = batches_.stockOf(line, batch);
     if (!stock.isEmpty())
         takeBatch(line, stock.at(0));
+    else if (!line.isEmpty("SCPH") && line.text("SCPH").compare(batch, Qt::CaseInsensitive) != 0)
+        for (const char* date : {"SCRQ", "YXQZ"}) // were the former batch's
+            line.set(date, QVariant());
     return batch;
 }
 
@@ -468,9 +473,12 @@ static QString beingCorrected(const QString& sale) {
 void SalesReturn::requirePaid() const {
     for (int i = 0; i < lines.count(); ++i) {
         const RowView line = lines.at(i), sold = sales_.lineOf(line);
-        if (!sold || keepsPrice(line, sold))
+        if (!sold)
             continue;
-        if (const double paid = sales_.share(sold, "HJ", lines); snapped(line.number("HJ") - paid) > 0)
+        // Other returns move the shares by their rounding.
+        const double rounding = keepsPrice(line, sold) ? 5 * std::pow(10, -FormDM->AmountDecimals) : 0;
+        if (const double paid = sales_.share(sold, "HJ", lines);
+            snapped(line.number("HJ") - paid - rounding) > 0)
             throw LineRefusal("[" + line.text("YPMC") + "]的退货金额(" + ShortestNumber(line.number("HJ")) +
                                   ")大于销售金额(" + ShortestNumber(paid) + ")！",
                               i);

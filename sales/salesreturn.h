@@ -37,6 +37,9 @@ protected:
     void takeDrug(const RowView& drug, DrugEntry entry, Asker& asker) override;
     bool takeCode(const QString& code, DrugEntry entry, Asker& asker) override;
     Entry enterBatch(const Row& line, const QString& batch) override;
+    bool mayRemove(const RowView& line) const override { // often not all of a sale comes back
+        return !line.isEmpty("LYID") || SalesDocument::mayRemove(line);
+    }
     bool isPricedByPromotion(const RowView& line) const override {
         return line.flag("ZP") && !line.isEmpty("LYID");
     }

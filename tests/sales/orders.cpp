@@ -197,6 +197,18 @@ TEST_P(Orders, ADiscountLowersWhatWasAgreedAndNeverRaisesIt) {
             EXPECT_EQ(snapped(sale.head().number("ZHJ")), due) << price << " " << discount;
         }
     }
+
+    SalesOrder order;
+    fill(order, {4});
+    type(order, order.lines.at(0), "JE", "20");
+    ASSERT_EQ(audit(order), "");
+    Sale sale;
+    fill(sale, {});
+    sale.copyLines("XDD", order.number(), asker);
+    for (const auto& [discount, due] : {std::pair("95", 20), {"50", 18}}) {
+        sale.enter("ZDZK", discount, asker);
+        EXPECT_EQ(snapped(sale.head().number("ZHJ")), due) << "of an agreed amount";
+    }
 }
 
 TEST_P(Orders, ADiscountIsTakenOffTheRightDrugWhenTheOrderWasCorrected) {

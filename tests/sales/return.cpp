@@ -250,6 +250,51 @@ TEST_P(Returns, CentsThatWereRoundedOffStayOff) {
     }
 }
 
+TEST_P(Returns, PayBackNoMoreThanTheirCorrectedSaleHasCost) {
+    Sale sale;
+    sale.startNew();
+    sale.enterScan("6901", asker);
+    sale.enterScan("+3", asker);
+    type(sale, sale.lines.at(0), "JE", "20");
+    ASSERT_EQ(audit(sale), "");
+    SalesReturn back;
+    back.startNew();
+    back.copySale(sale.number());
+    back.save(SaveMode::Button);
+    ASSERT_EQ(unaudit(sale), "");
+    type(sale, sale.lines.at(0), "JE", "10");
+    ASSERT_EQ(audit(sale), "");
+    back.open(back.number());
+    EXPECT_EQ(audit(back), "[阿莫西林胶囊]的退货金额(20)大于销售金额(10)！");
+    type(back, back.lines.at(0), "XS", "3");
+    EXPECT_EQ(audit(back), "");
+}
+
+TEST_P(Returns, APartOfASaleIsTakenBackByWhomeverIsAtTheTill) {
+    Sale sale;
+    sale.startNew();
+    sale.enterScan("6901", asker);
+    sale.enterScan("6904", asker);
+    ASSERT_EQ(audit(sale), "");
+    run->becomeEmployee("0042", {}, "'XTD1','XTD2','XTD6'", "'01'");
+    SalesReturn back;
+    back.options.atCounter = true;
+    back.startNew();
+    back.copySale(sale.number());
+    back.removeLine(back.lines.at(0));
+    EXPECT_EQ(back.lines.count(), 1);
+}
+
+TEST_P(Returns, AnotherBatchHasDatesOfItsOwn) {
+    SalesReturn back;
+    back.startNew();
+    back.enterScan("6901", asker);
+    for (const char* batch : {"B1", "B7"}) {
+        type(back, back.lines.at(0), "SCPH", batch);
+        EXPECT_EQ(back.lines.at(0).isEmpty("YXQZ"), QString(batch) == "B7");
+    }
+}
+
 TEST_P(Returns, WhatAnotherOneHasBoughtIsHis) {
     run->execute("insert into BM_WLDW (BM, MC, DWLX) values ('20001', '诊所甲', 2), ('20002', '诊所乙', 2)");
     Sale sale;

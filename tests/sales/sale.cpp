@@ -1009,6 +1009,33 @@ TEST_P(Sales, ThePostingAsksForABuyerWhomNobodyNamed) {
     EXPECT_EQ(sale.head().text("DWMC") + sale.head().text("SFZH"), "李四") << "nor the next one";
 }
 
+TEST_P(Sales, GoodsLeaveTheStorehouseThatWasChosen) {
+    run->execute("insert into BM_CK (BM, MC, BMBM, QY_FLAG) values ('0101', '中心仓', '01', 'T'), "
+                 "('0102', '冷库', '01', 'T') on conflict do nothing");
+    run->execute("update KC_KCDTB set CKBM = '0102', CKMC = '冷库' where SCPH = 'B2'");
+    Sale sale;
+    sale.startNew();
+    sale.enterScan("6901", asker);
+    type(sale, sale.lines.at(0), "CKBM", "0102");
+    EXPECT_EQ(linesOf(sale), QStringList("A1 B2 1"));
+    ASSERT_EQ(audit(sale), "");
+    EXPECT_EQ(stockRow("A1", "B2").number("KYSL"), 4);
+}
+
+TEST_P(Sales, WhoeverShowsHisCardKeepsTheDiscountThatHeWasGiven) {
+    run->execute("update BM_WLDW set SYZK = 88, SYJG = '零售价' where BM = '30001'");
+    run->execute("update BM_YP set DZ_FLAG = 'T'");
+    FormDM->SalesPriceField = "DJ_HS"; // then a member's own lowers no price
+    Sale sale;
+    setUpCounter(sale);
+    sale.startNew();
+    sale.enterScan("6903", asker);
+    sale.enter("ZDZK", "90", asker);
+    sale.enterCard("30001", {}, asker);
+    sale.enterScan("6901", asker);
+    EXPECT_EQ(sale.head().number("ZHJ"), 12.6);
+}
+
 TEST_P(Sales, AMembersCardPaysWithItsPasswordOnly) {
     run->execute("insert into HY_CARD (CARD, KHBM, STATE, MM) values ('C1', '30001', '在用', ?)",
                  {hashPassword("12")});
