@@ -116,6 +116,16 @@ void DrugCatalogue::add(const Dataset& others) {
         if (!other.isEmpty(is.drug))
             map(row, other.text(is.drug));
     }
+    // Drugs may know their rows already.
+    const Dataset drugs = FormDM->MainConnection->select(
+        QString("select BM, %1 from BM_YP where %1 <> ''").arg(is.inDrug), {}, "BM_YP");
+    QHash<QString, QString> known;
+    for (int i = 0; i < drugs.count(); ++i)
+        known.insert(drugs.at(i).text(is.inDrug).toUpper(), drugs.at(i).text("BM"));
+    for (int i = 0; i < rows.count(); ++i)
+        if (const Row row = rows.at(i); row.isEmpty(is.drug))
+            if (const QString drug = known.value(row.text(is.code).toUpper()); !drug.isEmpty())
+                row.set(is.drug, drug);
 }
 
 void DrugCatalogue::check() {

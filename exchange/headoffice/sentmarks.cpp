@@ -101,8 +101,10 @@ Condition notMarked(const QString& table, const QDate& fileDay) {
                       .arg(table, keyOf(table));
     if (!newsDayOf(table).isEmpty())
         sql += " and JK_FSDJ.RQ = " + newsOf(table);
-    else if (isDocument(table))
-        sql += " and JK_FSDJ.RQ is not null";
+    else if (isDocument(table)) // what the first sending left out is in the head office's opening figures
+        sql += QString(" and (JK_FSDJ.RQ is not null or (FSRQ is null and %1.RQ < "
+                       "(select B.RQ from JK_FSDJ B where B.TableName = '' and B.DJID = '')))")
+                   .arg(table);
     if (!fileDay.isValid())
         return {sql + " and WJ = 'F')", {}};
     return {sql + " and (WJ = 'F' or FSRQ < ?))", {fileDay.addMonths(-2)}};

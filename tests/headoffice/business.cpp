@@ -341,6 +341,20 @@ TEST_P(StoresBusiness, AnInvoiceWrittenLaterFollowsItsSale) {
     });
 }
 
+// Its goods and its debt are in the figures that the head office began with.
+TEST_P(StoresBusiness, ASaleFromBeforeTheFirstSendingStaysAwayWhenItsInvoiceIsWritten) {
+    bothWays([&](const Sender& sendDay) {
+        addSale("OLD", "K1");
+        run->execute("update XSD_ZB set RQ = '2026-09-07'");
+        addSale("S1", "K1");
+        EXPECT_EQ(sendDay(8), "");
+        enterLater<Sale>("OLD", "PJHM", "07654321");
+        EXPECT_EQ(sendDay(9), "");
+        EXPECT_EQ(there("select ID from XSD_ZB"), "S1");
+        EXPECT_EQ(there("select KCSL from KC_KCDTB"), "-1");
+    });
+}
+
 TEST_P(StoresBusiness, AnOrderEndedLaterReservesNothingThereEither) {
     bothWays([&](const Sender& sendDay) {
         add("XDD_ZB", "'ID':'O1','DWBM':'K1'");
