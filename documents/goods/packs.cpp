@@ -32,7 +32,7 @@ private:
 
 // Of a transfer's own packs without their arrival, which is undone before.
 QHash<QString, Pack> packsOf(Database& database, const Dataset& codes, bool lock) {
-    const QVariant document = codes.at(0).text("DJLX") == "DRD" ? "" : codes.at(0).value("DJID");
+    const QVariant document = codes.at(0).text("DJLX") == "DCD" ? codes.at(0).value("DJID") : "";
     QVariantList numbers;
     for (int i = 0; i < codes.count(); ++i)
         numbers << codes.at(i).value("CODE");

@@ -348,6 +348,14 @@ TEST_P(Moves, ACodeTravelsWithItsPackAndComesBack) {
     again.startNew();
     again.enter("DRBMBM", "02", asker);
     EXPECT_TRUE(refusalOf([&] { again.enterScan(code, asker); }).contains("不在本部门的库存中"));
+    SimpleStockDocument loss(lossKind);
+    loss.startNew();
+    loss.enter("BMBM", "02", asker);
+    loss.enter("JBRBM", FormDM->UserCode, asker);
+    loss.enterScan(code, asker);
+    EXPECT_EQ(audit(loss), "");
+    EXPECT_EQ(loss.number(), transfer.number()) << "each kind counts for itself";
+    EXPECT_EQ(unaudit(loss), "");
     const QString sale = "insert into JG_JGDTB (DJLX, DJID, YPBM, SCPH, CODE, BMBM, ZT, SH, SJ) values "
                          "('XSD', '1', 'A1', 'B2', ?, '02', 2, 'T', ?)";
     run->execute(sale, {code, FormDM->MainConnection->now().addDays(1)});
