@@ -184,7 +184,7 @@ bool Sale::setGivenQuantity(const Row& line, double quantity) {
     CalcSalesLinePackages("XS", line, lineRules(), doses());
     if (quantity <= 0)
         return isOther;
-    if (FormDM->AllowNegativeStock && isChosen) // it may not have come in yet
+    if (isChosen && (!isOther || FormDM->AllowNegativeStock)) // its packs say so, or it hasn't come in yet
         return isOther;
     // A batch that somebody chose, or that was posted, stays while it has enough.
     const Dataset own = keepsBatch(line) ? saleableBatches(line) : Dataset();

@@ -735,15 +735,18 @@ void Sale::cellChanged(const Row& line, const QString& field) {
     if (field != "CKBM")
         return;
     // The goods that lie there: whoever has chosen the storehouse means it.
+    if (followsPlace(line))
+        proposeBatch(line);
+    const bool isProposed = !keepsBatch(line);
     const Dataset there =
-        keepsBatch(line)
-            ? Dataset()
-            : batches_.of(line, {.storehouse = line.text("CKBM"), .saleable = true, .mayLack = true});
-    if (!there.isEmpty()) {
+        isProposed ? batches_.of(line, {.storehouse = line.text("CKBM"), .saleable = true, .mayLack = true})
+                   : Dataset();
+    if (!there.isEmpty())
         takeStock(line, there);
-        keepBatch(line);
+    if (isProposed && !lacksStock(line))
+        keepPlace(line);
+    if (!there.isEmpty())
         return recalculateTotals();
-    }
     const Dataset stock =
         keyedRows(*FormDM->MainConnection, "KC_KCDTB",
                   {{stockDepartment(), line.text("CKBM"), line.text("YPBM"), line.text("SCPH")}});

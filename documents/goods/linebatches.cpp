@@ -7,7 +7,7 @@
 namespace {
 
 // Behind the last one may follow how much was booked: "2:5".
-const char source[] = "PHLY", chosen[] = "1", booked[] = "2";
+const char source[] = "PHLY", chosen[] = "1", booked[] = "2", placed[] = "3";
 
 void setSource(const Row& line, const QString& value) {
     if (line.has(source))
@@ -18,6 +18,14 @@ void setSource(const Row& line, const QString& value) {
 
 void keepBatch(const Row& line) {
     setSource(line, chosen);
+}
+
+void keepPlace(const Row& line) {
+    setSource(line, placed);
+}
+
+bool followsPlace(const RowView& line) {
+    return line.has(source) && line.text(source) == placed;
 }
 
 void proposeBatch(const Row& line) {

@@ -6,6 +6,9 @@ class GoodsDocument;
 // A line's batch is proposed and follows the stock, until it is typed, picked or scanned: then it stays.
 void keepBatch(const Row& line);
 void proposeBatch(const Row& line);
+// Somebody has chosen the storehouse. The batch that came with it goes with another one.
+void keepPlace(const Row& line);
+bool followsPlace(const RowView& line);
 bool keepsBatch(const RowView& line);
 // What was booked once may be booked again, though its batch has expired or was stopped since. Where goods
 // leave, more of it is a new sale.

@@ -189,7 +189,7 @@ public:
     QString run(QWidget* owner, const QString& number) {
         number.isEmpty() ? prescription_.startNew() : prescription_.open(number);
         showModally(owner, *this, {1120, 660}, [this] { showOpened(); });
-        return prescription_.number();
+        return number_->text(); // one that was reviewed is closed by then
     }
 
 protected:

@@ -1018,6 +1018,9 @@ TEST_P(Sales, GoodsLeaveTheStorehouseThatWasChosen) {
     sale.enterScan("6901", asker);
     type(sale, sale.lines.at(0), "CKBM", "0102");
     EXPECT_EQ(linesOf(sale), QStringList("A1 B2 1"));
+    type(sale, sale.lines.at(0), "CKBM", "0101");
+    EXPECT_EQ(linesOf(sale), QStringList("A1 B1 1"));
+    type(sale, sale.lines.at(0), "CKBM", "0102");
     ASSERT_EQ(audit(sale), "");
     EXPECT_EQ(stockRow("A1", "B2").number("KYSL"), 4);
 }
