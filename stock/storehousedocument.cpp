@@ -3,6 +3,7 @@
 #include "core/rules/context.h"
 #include "core/rules/lines.h"
 #include "core/rules/rounding.h"
+#include "documents/goods/batches.h"
 #include "documents/lockedrows.h"
 #include "masterdata/lookup/lists.h"
 #include "masterdata/lookup/prices.h"
@@ -40,10 +41,21 @@ void StorehouseDocument::fieldChanged(const QString& field) {
     renewLines();
 }
 
-// Until a storehouse is chosen, the lines wait as they are.
+// Until a storehouse is chosen, the lines wait as they are. A batch that lies only in another one serves
+// nothing here; a scanned pack keeps its own.
 void StorehouseDocument::renewLines() {
-    if (!storehouse().isEmpty())
-        GoodsDocument::renewLines();
+    if (storehouse().isEmpty())
+        return;
+    for (int i = 0; i < lines.count(); ++i) {
+        const Row line = lines.at(i);
+        if (!keepsBatch(line) || (line.has("UID") && !line.isEmpty("UID")))
+            continue;
+        const Dataset there =
+            availableBatches(*FormDM->MainConnection, stockDepartment(), storehouse(), line.text("YPBM"));
+        if (!there.isEmpty() && !there.find({{"SCPH", line.value("SCPH")}}))
+            proposeBatch(line);
+    }
+    GoodsDocument::renewLines();
 }
 
 void StorehouseDocument::requireHeaderForDrugs() const {
