@@ -169,7 +169,9 @@ Dataset FirstCustomer() {
 Condition anyContains(const QStringList& columns, const QString& text) {
     if (text.isEmpty())
         return {};
-    return {"upper(" + columns.join("||'|'||") + ") like ? escape '!'", {containing(text.toUpper())}};
+    // The database knows capitals of a to z only, so it makes them on both sides.
+    return {"upper(" + columns.join("||'|'||") + ") like upper(cast(? as text)) escape '!'",
+            {containing(text)}};
 }
 
 QStringList DrugSearchFields() {

@@ -5,6 +5,7 @@
 #include "core/rules/rounding.h"
 #include "core/ui/entry.h"
 #include "masterdata/lookup/lists.h"
+#include "masterdata/lookup/prices.h"
 #include "masterdata/pickers/importcolumns.h"
 
 namespace {
@@ -153,8 +154,8 @@ void takeOutTax(const Row& drug, const QList<ImportColumn>& columns) {
     if (!std::ranges::any_of(columns, isTaxed) || drug.isEmpty("JJ") ||
         FormDM->PurchasePriceField.endsWith("_HS"))
         return;
-    const double rate = drug.isEmpty("RT") ? FormDM->DefaultTaxRate : drug.number("RT");
-    drug.set("JJ", FormatNumber(FormDM->DecimalsOf("JJ"), drug.number("JJ") / (1 + rate / 100), true));
+    drug.set("JJ",
+             FormatNumber(FormDM->DecimalsOf("JJ"), drug.number("JJ") / (1 + taxRateOf(drug) / 100), true));
 }
 
 // A workbook computes with more decimals than a cell here takes, and a price per gram needs more.

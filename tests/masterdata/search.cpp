@@ -97,6 +97,8 @@ TEST_P(DrugsFound, BySearchBoxes) {
 
     run->becomeEmployee("0007");
     EXPECT_EQ(codes(OpenDrugSearch("简拼", "amxl", true)), "1") << "marked ones are not for everybody";
+    run->execute("update BM_YP set MC = '复方α-酮酸片' where BM = '1'");
+    EXPECT_EQ(codes(OpenDrugSearch("名称", "α-酮")), "1");
 }
 
 struct PartnersFound : RunOnBothDatabases {};
