@@ -65,8 +65,8 @@ std::optional<QVariant> lookUp(const Report& report, const QString& table, const
         const RowView& row = line && line.has(entry.field) ? line : header;
         if (!row || row.isEmpty(entry.field) || !maySee(row.column(entry.field)))
             return QVariant();
-        if (sameName(table, u"BM_WLDW") && !sameName(field, u"BM") && !sameName(field, u"MC") &&
-            !mayReach(row.value(entry.field)))
+        if (sameName(table, u"BM_WLDW") && !column->isNumber() && !sameName(field, u"BM") &&
+            !sameName(field, u"MC") && !mayReach(row.value(entry.field)))
             return QVariant();
         return database.value("select " + column->name + " from " + entry.table + " where " + entry.key +
                                   "=?",
