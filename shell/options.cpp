@@ -153,6 +153,9 @@ void Options::save() {
         convertPurchasePrices(transaction.database(), paidPrice(read_), paidPrice(values_));
         shared_.apply(transaction);
     });
+    for (const Option& option : allOptions()) // stored, whatever becomes of the settings file
+        if (!option.isLocal())
+            read_[option.key] = values_[option.key];
     IniFile& settings = FormDM->DefaultIni;
     settings.begin();
     for (const Option& option : allOptions())

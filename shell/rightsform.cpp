@@ -246,7 +246,7 @@ void TFormSetupQX::listHolders(const QString& table, const QString& code) {
                 continue;
             auto* item = new QTreeWidgetItem(branch, {rows.at(i).text("MC") + "  " + bm});
             item->setData(0, keyRole, QStringList{from, bm});
-            if (!chosen || (table == from && code == bm))
+            if ((!chosen && code.isEmpty()) || (table == from && code == bm)) // never somebody else
                 chosen = item;
         }
     }

@@ -110,6 +110,12 @@ Holding presentBalance(const ReportRequest& ledger) {
 void requireOneStockRow(const ReportRequest& ledger) {
     if (!ledger.isLimited("BMBM"))
         throw Failure("请先选择具体的[部门]作为条件汇总！");
+    const Condition own = ofOwnStock("BM"); // the ledger of another one is empty
+    if (!own.sql.isEmpty() &&
+        !database()
+             .value("select 1 from BM_BM where BM = ? and " + own.sql, {ledger.value("BMBM")})
+             .isValid())
+        throw Failure("对不起，您没有该部门的权限，不能更改其库存！");
     if (!ledger.isLimited("CKBM"))
         throw Failure("请先选择具体的[仓库]作为条件汇总！");
     const QString method = costMethodOf(ledger.value("YPBM"));
