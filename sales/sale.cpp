@@ -1038,7 +1038,8 @@ void Sale::placeMoneyOff() {
 // The customer may have paid: whatever batches the line gets, its amounts stay.
 bool Sale::followStock(const Row& line) {
     const double quantity = line.number("SL");
-    if (quantity <= 0 || line.text("CB") == "N" || keepsBatch(line) || !line.isEmpty("UID"))
+    const bool isChosen = keepsBatch(line) && !followsPlace(line);
+    if (quantity <= 0 || line.text("CB") == "N" || isChosen || !line.isEmpty("UID"))
         return false;
     const Dataset batches = batches_.of(line, {.saleable = true, .mayLack = true});
     const auto hasEnough = [&](const RowView& batch) { return batch && batch.number("KYSL") >= quantity; };

@@ -50,8 +50,9 @@ LineBatches::LineBatches(GoodsDocument& document) : document_(document), lines_(
 
 Dataset LineBatches::of(const RowView& line, const Choice& choice) const {
     const QString drug = line.text("YPBM");
-    const Dataset all =
-        availableBatches(*FormDM->MainConnection, document_.stockDepartment(), choice.storehouse, drug);
+    const bool isPlaced = followsPlace(line);
+    const Dataset all = availableBatches(*FormDM->MainConnection, document_.stockDepartment(),
+                                         isPlaced ? line.text("CKBM") : choice.storehouse, drug);
     Dataset left = all;
     for (int i = 0; i < lines_.count(); ++i) {
         const RowView other = lines_.at(i);
@@ -62,7 +63,8 @@ Dataset LineBatches::of(const RowView& line, const Choice& choice) const {
     }
     for (int i = 0; i < left.count() && choice.ownOnly; ++i)
         left.at(i).set("KYSL", available(left.at(i), true));
-    const auto isWanted = [batch = keepsBatch(line) ? line.text("SCPH") : choice.batch](const RowView& row) {
+    const QString batch = keepsBatch(line) && !isPlaced ? line.text("SCPH") : choice.batch;
+    const auto isWanted = [&batch](const RowView& row) {
         return batch.isEmpty() || row.text("SCPH").compare(batch, Qt::CaseInsensitive) == 0;
     };
     left.setFilter([isWanted, choice](const RowView& row) {
@@ -101,7 +103,7 @@ void LineBatches::spread(const Row& line, double quantity, const Dataset& batche
     for (qsizetype i = 0; i < shares.size(); ++i) {
         const Row target = i == 0 ? line : document_.appendCopy(line);
         if (i > 0 && keepsBatch(line))
-            keepBatch(target); // it was never booked
+            followsPlace(line) ? keepPlace(target) : keepBatch(target); // it was never booked
         take(target, shares[i]);
     }
     lines_.setCurrent(line);

@@ -6,7 +6,7 @@ class GoodsDocument;
 // A line's batch is proposed and follows the stock, until it is typed, picked or scanned: then it stays.
 void keepBatch(const Row& line);
 void proposeBatch(const Row& line);
-// Somebody has chosen the storehouse. The batch that came with it goes with another one.
+// Somebody has chosen the storehouse: any of its batches will do, but none of another one.
 void keepPlace(const Row& line);
 bool followsPlace(const RowView& line);
 bool keepsBatch(const RowView& line);

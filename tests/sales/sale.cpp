@@ -1013,6 +1013,8 @@ TEST_P(Sales, GoodsLeaveTheStorehouseThatWasChosen) {
     run->execute("insert into BM_CK (BM, MC, BMBM, QY_FLAG) values ('0101', '中心仓', '01', 'T'), "
                  "('0102', '冷库', '01', 'T') on conflict do nothing");
     run->execute("update KC_KCDTB set CKBM = '0102', CKMC = '冷库' where SCPH = 'B2'");
+    run->execute("insert into KC_KCDTB (BMBM, CKBM, CKMC, YPBM, SCPH, YXQZ, KCSL, KYSL, KCJE, CBJJ, ZT) "
+                 "values ('01', '0102', '冷库', 'A1', 'B3', '2029-01-01', 3, 3, 9, 3, 0)");
     Sale sale;
     sale.startNew();
     sale.enterScan("6901", asker);
@@ -1021,8 +1023,11 @@ TEST_P(Sales, GoodsLeaveTheStorehouseThatWasChosen) {
     type(sale, sale.lines.at(0), "CKBM", "0101");
     EXPECT_EQ(linesOf(sale), QStringList("A1 B1 1"));
     type(sale, sale.lines.at(0), "CKBM", "0102");
+    type(sale, sale.lines.at(0), "XS", "7");
+    EXPECT_EQ(linesOf(sale), QStringList({"A1 B2 5", "A1 B3 2"})) << "any batch that lies there";
     ASSERT_EQ(audit(sale), "");
-    EXPECT_EQ(stockRow("A1", "B2").number("KYSL"), 4);
+    EXPECT_EQ(stockRow("A1", "B2").number("KYSL"), 0);
+    EXPECT_EQ(stockRow("A1", "B3").number("KYSL"), 1);
 }
 
 TEST_P(Sales, WhoeverShowsHisCardKeepsTheDiscountThatHeWasGiven) {
