@@ -256,16 +256,20 @@ void QualityRecord::changed(const QString& field) {
         batchFollows(field);
 }
 
-// What nobody knows of a batch stays as it was typed, unless it is what the batch before had.
+// What nobody knows of a batch stays as it was typed, unless it is what the batch before had, or the
+// department before.
 void QualityRecord::batchFollows(const QString& field) {
     if (kind.drug.batch.isEmpty() || head().isEmpty("YPBM"))
         return;
     if (field == "SCPH" || kind.drug.inStock)
         forgetDescribed();
+    else if (field == kind.department)
+        forgetDescribed({"SCRQ", "YXQZ"}); // which the batch has everywhere
     QStringList known = kind.drug.batch;
     if (hasOwnQuantity_)
         known.removeOne(kind.drug.quantity);
-    noteDescribed(describeBatch(head(), known));
+    if (const bool isKnown = describeBatch(head(), known); isKnown || field != kind.department)
+        noteDescribed(isKnown);
 }
 
 void QualityRecord::noteDescribed(bool isKnown) {
@@ -274,9 +278,9 @@ void QualityRecord::noteDescribed(bool isKnown) {
         described_[field] = head().value(field);
 }
 
-void QualityRecord::forgetDescribed() {
+void QualityRecord::forgetDescribed(const QStringList& except) {
     for (const auto& [field, value] : described_.asKeyValueRange())
-        if (field != kind.drug.quantity && head().value(field) == value)
+        if (field != kind.drug.quantity && !except.contains(field) && head().value(field) == value)
             head().set(field, {});
 }
 

@@ -158,7 +158,7 @@ private:
     void take(Dataset record);
     void showParent();
     void batchFollows(const QString& field);
-    void forgetDescribed();
+    void forgetDescribed(const QStringList& except = {});
     void noteDescribed(bool isKnown);
     QString captionOf(const QString& field) const;
     void check() const;

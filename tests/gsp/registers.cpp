@@ -845,6 +845,33 @@ TEST_P(Registers, ARecallKnowsItsBatch) {
     EXPECT_EQ(run->value("select GMR from GSP_YPZHJL").toString(), buyers.join("、"));
 }
 
+TEST_P(Registers, ARecallForgetsTheSalesOfAnotherShop) {
+    run->execute("insert into BM_YP (BM, MC) values ('A1', '阿莫西林')");
+    run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL, YXQZ) values "
+                 "('01', '0101', 'A1', 'B1', 4, '2030-01-01'), ('02', '0201', 'A1', 'B1', 2, '2030-01-01')");
+    run->execute("insert into XSD_ZB (ID, RQ, BMBM, DWMC, SH) values ('1', '2026-06-01', '01', '诊所', 'T')");
+    run->execute("insert into XSD_MX (ID, XH, YPBM, SCPH, SL) values ('1', 1, 'A1', 'B1', 5)");
+    QualityRecord recall(*recalls.record);
+    recall.create();
+    recall.head().set("YPBM", "A1");
+    recall.head().set("SCPH", "B1");
+    const auto knownIn = [&](const char* department) {
+        recall.head().set("BMBM", department);
+        recall.changed("BMBM");
+        QStringList texts;
+        for (const char* field : {"YXQZ", "XSSL", "XSRQ", "GMR", "WZHSL"})
+            texts << recall.head().text(field);
+        return texts.join(" ");
+    };
+    EXPECT_EQ(knownIn("01"), "2030-01-01 5 2026-06-01 诊所 5");
+    EXPECT_EQ(knownIn("02"), "2030-01-01    ");
+    EXPECT_EQ(knownIn("01"), "2030-01-01 5 2026-06-01 诊所 5");
+    EXPECT_EQ(knownIn("03"), "2030-01-01    ") << "which never had the batch";
+    recall.head().set("SCPH", "B2");
+    recall.changed("SCPH");
+    EXPECT_TRUE(recall.head().isEmpty("YXQZ"));
+}
+
 TEST_P(Registers, WhatIsOnTheShelfWasNeitherFetchedBackNorDestroyed) {
     run->execute("insert into BM_YP (BM, MC) values ('A1', '阿莫西林')");
     run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL) values ('01', '0101', 'A1', 'B1', 41)");
