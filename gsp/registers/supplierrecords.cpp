@@ -83,6 +83,10 @@ const QualityListKind salespeople = {
                   toggleApproval}},
 };
 
+static bool isOnFile(const RowView& drug, const char* alike) {
+    return storedIn("GSP_RYZZ", "XM", alike)(drug).contains(drug.text("GHRY"));
+}
+
 static const QualityRecordKind suppliedDrug = {
     .name = "TFormGSP_JYPZ_Add",
     .caption = "供货方品种管理",
@@ -98,6 +102,11 @@ static const QualityRecordKind suppliedDrug = {
     .offers = {{"GHRY", storedIn("GSP_RYZZ", "XM", "DWBM")}},
     .drug = {{"YPMC", "TYMC", "YPGG", "JXMC", "CDMC", "SCCJ"}},
     .partner = supplier,
+    .changed =
+        [](const Row& drug, const QString& field) {
+            if (field == "DWBM" && isOnFile(drug, "") && !isOnFile(drug, "DWBM"))
+                drug.set("GHRY", {}); // who sells for other suppliers only
+        },
 };
 
 const QualityListKind suppliedDrugs = {

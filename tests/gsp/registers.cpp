@@ -912,6 +912,21 @@ TEST_P(Registers, ASuppliersPeopleAreFoundAndApproved) {
     };
     QualityList drugs(suppliedDrugs);
     press(drugs, "tbAdd");
+
+    dialogHook = [&](QDialog& dialog) {
+        const auto choose = [&](const char* supplier) {
+            type(dialog, "DBEdit_DW", supplier);
+            click(dialog, "btSave");
+        };
+        const auto* person = dialog.findChild<ChoiceBox*>("GHRY");
+        choose("S1");
+        type(dialog, "GHRY", "钱进");
+        choose("S1");
+        EXPECT_EQ(person->currentText(), "钱进");
+        choose("S2");
+        EXPECT_EQ(person->currentText(), "") << "who sells for another supplier";
+    };
+    press(drugs, "tbAdd");
 }
 
 TEST_P(Registers, TheLibraryKeepsFilesUntilTheyAreRemoved) {
