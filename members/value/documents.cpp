@@ -99,7 +99,9 @@ void TopUp::checkHeader() {
     requireFilled(head(), "DWBM", "会员");
     readTypes(); // what was credited once keeps its bonus, whatever has changed since
     const RowView type = types.find({{"BM", head().text("LXBM")}});
-    if (head().isEmpty("SHR") && head().number("ZS") != (type ? type.number("ZSJE") : 0)) {
+    const double bonus = type ? type.number("ZSJE") : 0;
+    if (head().isEmpty("SHR") &&
+        (head().number("ZS") != bonus || (bonus > 0 && head().number("JE") != type.number("CZJE")))) {
         fieldChanged("LXBM");
         throw CheckFailure("[充值类型]已被修改，请核对充值金额！", "LXBM");
     }

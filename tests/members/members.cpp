@@ -75,6 +75,16 @@ TEST_P(Members, AnAbolishedBonusIsNotCredited) {
     EXPECT_EQ(figures("CARD_CZ, CARD_YE, YUSYE, WLYE"), "500 500 500 -500");
 }
 
+TEST_P(Members, ABonusIsCreditedOnlyWithWhatItIsGivenFor) {
+    TopUp topUp;
+    begin(topUp, "LXBM", "09");
+    topUp.save(SaveMode::Button);
+    run->execute("update BM_CZLX set CZJE = 1000 where BM = '09'");
+    EXPECT_EQ(audit(topUp), "[充值类型]已被修改，请核对充值金额！");
+    ASSERT_EQ(audit(topUp), "");
+    EXPECT_EQ(figures("CARD_CZ, WLYE"), "1050 -1050");
+}
+
 TEST_P(Members, NoPointIsSpentTwice) {
     Redemption first, second;
     begin(first, "DXJF", "100");
