@@ -9,6 +9,7 @@
 #include "core/ui/forms.h"
 #include "core/ui/gridlayout.h"
 #include "core/ui/messages.h"
+#include "core/ui/newday.h"
 #include "core/ui/periodbar.h"
 #include "gsp/frames/lookupbox.h"
 #include "gsp/frames/noticeform.h"
@@ -98,6 +99,11 @@ QualityList::QualityList(QualityListKind kind, QWidget* parent)
     if (kind_.searchesAtOnce) {
         beginWithOldest();
         search();
+        onNewDay(this, [this] {
+            const Period today{FormDM->BusinessDate, FormDM->BusinessDate};
+            if (period_ && (period_->period() == begun_ || period_->period() == today))
+                beginWithOldest(); // the user has entered no other days
+        });
     }
 }
 
@@ -158,7 +164,7 @@ void QualityList::beginWithOldest() {
                       QString("select min(%1) from %2 where %3").arg(kind_.date, kind_.table, kind_.where))
                 : QVariant();
     if (const QDate day = oldest.toDate(); day.isValid() && day < FormDM->BusinessDate)
-        period_->setPeriod({day, FormDM->BusinessDate});
+        period_->setPeriod(begun_ = {day, FormDM->BusinessDate});
 }
 
 QLayout* QualityList::makeFilters() {

@@ -177,6 +177,7 @@ private:
     std::optional<Heading> searched_; // last
 
     PeriodBar* period_ = nullptr;
+    Period begun_; // with what waits for somebody
     ChoiceBox* department_ = nullptr;
     std::vector<Filter> filters_;
     QLineEdit* finder_ = nullptr;

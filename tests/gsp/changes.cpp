@@ -1,9 +1,13 @@
+#include "core/ui/datebox.h"
 #include "gsp/approvals/approval.h"
 #include "gsp/changes/requests.h"
 #include "gsp/changes/requestwindows.h"
 #include "gsp/frames/qualityrecord.h"
 #include "tests/support/refusal.h"
 #include "tests/support/run.h"
+
+#include <QAction>
+#include <QTest>
 
 namespace {
 
@@ -43,6 +47,22 @@ TEST_P(Changing, AnAgreedRequestWritesItsContentAsTheColumnHoldsIt) {
         EXPECT_EQ(stored(query), expected) << item;
     }
     EXPECT_TRUE(findRequestedDocument("采购入库单", "1").isEmpty());
+}
+
+TEST_P(Changing, AListLeftOpenOvernightFindsTheRequestsOfToday) {
+    addMasterData();
+    const QDate today = FormDM->BusinessDate;
+    request("药品资料", "规格", "1g");
+    run->execute("update GSP_SJXGJL set RQ = ?", {today.addDays(-2)});
+    QualityList list(pendingChangeRequests);
+    const Dataset& shown = *list.grid()->dataset();
+    EXPECT_EQ(shown.count(), 1);
+    FormDM->MainConnection->stopClock({today.addDays(1), QTime(8, 0)});
+    const auto* until = list.findChild<DateBox*>("PeriodTo");
+    EXPECT_TRUE(QTest::qWaitFor([&] { return until->date() > today; }));
+    request("药品资料", "规格", "2g");
+    list.findChild<QAction*>("tbHZ")->trigger();
+    EXPECT_EQ(shown.count(), 2);
 }
 
 TEST_P(Changing, AMemberHasWhatHisNewLevelGives) {
