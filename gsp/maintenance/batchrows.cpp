@@ -91,7 +91,8 @@ void BatchRows::generate(const BatchFilter& filter) {
     if (!filter.category.isEmpty())
         which += {"Y.LB like ? escape '!'", {beginningWith(filter.category)}};
     if (filter.keyVarieties == BatchFilter::OfDepartment)
-        which += {"Y.BM in (select YPBM from GSP_ZDYHPZ where BMBM = ?)", {department_}};
+        which += {"Y.BM in (select YPBM from GSP_ZDYHPZ where BMBM like ? escape '!')",
+                  {beginningWith(department_)}};
     if (filter.keyVarieties == BatchFilter::OfAnyDepartment)
         which += {"Y.BM in (select YPBM from GSP_ZDYHPZ)", {}};
     if (filter.splitOnly)

@@ -162,6 +162,14 @@ TEST_P(Maintenance, AKeyVarietyOfADepartmentBelowIsNotGeneratedAgain) {
     EXPECT_EQ(count("GSP_ZDYHPZ where BMBM = '01'"), 0);
 }
 
+TEST_P(Maintenance, KeyVarietiesOfASectionAreThoseOfItsShop) {
+    run->execute("insert into BM_BM (BM, MC, FL, LX) values ('0101', '西药柜', '01', '科室')");
+    generateKeyVarieties("0101");
+    Dataset rows = Dataset::ofTable("GSP_YHJL");
+    BatchRows(rows, "01").generate({.keyVarieties = BatchFilter::OfDepartment});
+    EXPECT_EQ(rows.count(), 6);
+}
+
 TEST_P(Maintenance, RecordsStayWhenTheirWindowGoesOnWithAnotherDepartment) {
     run->execute(
         "insert into BM_BM (BM, MC, FL, CC, QY_FLAG, LX) values ('02', '分店', '*', 0, 'T', '门店')");
