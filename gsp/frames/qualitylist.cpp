@@ -330,6 +330,8 @@ void QualityList::search() {
     if (!rows.isEmpty())
         rows.setCurrent(rows.at(0));
     rows_ = rows;
+    if (kind_.trace.rows)
+        traced_ = kind_.trace.rows({});
     searched_ = heading();
     currentChanged();
 }

@@ -33,12 +33,19 @@ TEST_P(Tracing, ASplitBatchIsFollowedUntilItIsSoldOut) {
     run->execute("insert into XSD_MX (ID, XH, YPBM, SCPH, SL) values ('2', 2, '1', 'B', 0)"); // money off
     run->execute("insert into BM_BM (BM, MC, FL, LX) values ('0101', '诊室', '01', '科室')");
     run->execute("update XSD_ZB set BMBM = '0101' where ID = '2'"); // from the same stock
-    const Dataset unpacked = FormDM->MainConnection->select(splitSales.select, {}, splitSales.table);
+    Dataset unpacked = FormDM->MainConnection->select(splitSales.select, {}, splitSales.table);
     EXPECT_EQ(unpacked.at(0).text("RQ"), "2030-03-02"); // its column has no room for a time
     const Dataset trace = traceSplitSales(unpacked.at(0));
     ASSERT_EQ(trace.count(), 3);
     EXPECT_EQ(trace.at(1).number("KCSL"), 5);
     EXPECT_EQ(trace.at(2).date("SWRQ"), QDate(2030, 3, 3));
+
+    QualityList list(splitSales);
+    const Dataset& sales = *list.findChild<DataGrid*>("DBGridEh2")->dataset();
+    list.grid()->activated(unpacked.at(0), "ID");
+    EXPECT_EQ(sales.count(), 3);
+    list.search();
+    EXPECT_TRUE(sales.isEmpty()) << "it isn't among those that are listed now";
 }
 
 TEST_P(Tracing, WhatNobodyHasAcceptedIsNotCalledGood) {
