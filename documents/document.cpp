@@ -445,6 +445,11 @@ void Document::check(SaveMode mode) {
     requireFilled(head(), "RQ", "日期");
     checkHeader();
     requireMeasured(head(), header.columns());
+    // Before the others go: whoever corrects a refused amount may want to choose among them again.
+    const bool isOffered = kind.lines && kind.lines->source == Lines::Offered;
+    for (int i = 0; isOffered && i < lines.count(); ++i)
+        if (!isEmptyLine(lines.at(i), mode))
+            checkLine(lines.at(i), mode);
     tidyLines(mode);
     if (kind.lines && lines.isEmpty() && !kind.lines->name.isEmpty())
         throw CheckFailure("还没有填写" + kind.lines->name + "呢！", kind.lines->key);

@@ -253,6 +253,29 @@ TEST_P(Payments, NothingIsSettledTwice) {
     EXPECT_EQ(refusalOf([&] { first.save(SaveMode::Button); }), tooMuch);
 }
 
+TEST_P(Payments, ARefusedAmountLeavesTheOthersOnOffer) {
+    PaymentDocument advance(receiptKind), receipt(receiptKind);
+    begin(advance, true);
+    enter(advance, "ZJE", 500);
+    ASSERT_EQ(audit(advance), "");
+    for (const char* number : {"S1", "S2", "S3"})
+        sale(number, 100);
+    begin(receipt);
+    type(receipt, receipt.lines.at(1), "XJS", "150");
+    EXPECT_EQ(audit(receipt), "当前行的[本次收款]大于[未结算金额]！");
+    EXPECT_EQ(receipt.lines.count(), 3);
+    type(receipt, receipt.lines.at(1), "XJS", "100");
+    EXPECT_EQ(audit(receipt), "");
+    EXPECT_EQ(receipt.lines.count(), 1);
+
+    WriteOff writeOff;
+    writeOff.startNew();
+    writeOff.enter("DWBM", "10002", asker);
+    type(writeOff, writeOff.lines.at(2), "XJS", "150");
+    EXPECT_EQ(audit(writeOff), "当前行的[本次核销金额]大于[未结算金额]！");
+    EXPECT_EQ(writeOff.lines.count(), 3);
+}
+
 const Worker auditWorker("auditReceipt", [](const QStringList& words) {
     const WorkerRun run(words);
     PaymentDocument receipt(receiptKind);
