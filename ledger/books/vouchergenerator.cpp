@@ -42,6 +42,7 @@ private:
     RowView accountOfMethod(const RowView& settlement) const;
     Row addLine(Side side, double amount, const QString& department = "BMBM");
     const Account& account(const QString& name);
+    const Account& accountOfCode(const QString& code);
     CodeName partner() const;
     const CodeName& stockKeeper(const QString& department);
 
@@ -51,7 +52,7 @@ private:
     Dataset documents_, settlement_, details_, methods_;
     Rows settlementOf_, detailsOf_;
     QHash<QString, Account> accounts_; // by name
-    QHash<QString, Account> paidTo_;   // by code
+    QHash<QString, Account> coded_;    // by code
     QHash<QString, CodeName> keepers_; // by department
     QHash<QString, QString> partners_; // their names by code, without passers-by
 
@@ -201,6 +202,11 @@ RowView VoucherMaker::accountOfMethod(const RowView& settlement) const {
 Row VoucherMaker::addCopied(Side side, double amount, const RowView& account, const QString& prefix) {
     if (amount != 0 && account.isEmpty(prefix + "KMBM"))
         throw Failure(QString("单据[%1]还没有填写会计科目！").arg(document_.text("ID")));
+    // A store may have added accounts of its own. No balance would have what is posted to them here.
+    const QString top = account.text(prefix + "KM1BM");
+    if (amount != 0 && !top.isEmpty() && accountOfCode(top).path.isEmpty())
+        throw Failure(QString("单据[%1]的会计科目[%2 %3]不存在，请先在[会计科目]中增加！")
+                          .arg(document_.text("ID"), top, account.text(prefix + "KMQC")));
     const Row line = addLine(side, amount);
     for (const QString& column : accountColumns)
         line.set(column, account.text(prefix + column));
@@ -210,11 +216,9 @@ Row VoucherMaker::addCopied(Side side, double amount, const RowView& account, co
 // What a member pays with his card comes off his own advance.
 void VoucherMaker::addPayment(Side side, const RowView& settlement) {
     const Row line = addCopied(side, settlement.number("JSJE"), accountOfMethod(settlement));
-    const QString code = line.text("KMBM");
-    if (!paidTo_.contains(code))
-        paidTo_.insert(code, accountByCode(code).value_or(Account()));
-    if (paidTo_[code].auxiliary == "DW" && document_.has("DWBM"))
-        setAccount(line, paidTo_[code], partner());
+    const Account& paidTo = accountOfCode(line.text("KMBM"));
+    if (paidTo.auxiliary == "DW" && document_.has("DWBM"))
+        setAccount(line, paidTo, partner());
 }
 
 void VoucherMaker::addByDepartment(Side side, const VoucherLine& line) {
@@ -267,6 +271,11 @@ const Account& VoucherMaker::account(const QString& name) {
     if (known != accounts_.cend())
         return *known;
     return *accounts_.insert(name, accountNamed(name));
+}
+
+const Account& VoucherMaker::accountOfCode(const QString& code) {
+    const auto known = coded_.constFind(code);
+    return known != coded_.cend() ? *known : *coded_.insert(code, accountByCode(code).value_or(Account()));
 }
 
 void VoucherMaker::store() {

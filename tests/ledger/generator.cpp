@@ -133,6 +133,17 @@ TEST_P(Generator, OnlyAmountsNeedTheirAccount) {
     EXPECT_EQ(make("SKD"), "单据[uneven]的借方和贷方金额合计不相等！");
 }
 
+TEST_P(Generator, NothingIsPostedWhereNoBalanceHasIt) {
+    post("SRD", "store's", "ZJE=5");
+    run->execute("insert into SRD_MX (ID, XH, KM1BM, KMBM, KMQC, JE) values ('store''s', 1, '5309', '5309', "
+                 "'房租收入', 5)");
+    run->execute("update SRD_ZB set DWBM = '7'");
+    EXPECT_EQ(make("SRD"), "单据[store's]的会计科目[5309 房租收入]不存在，请先在[会计科目]中增加！");
+    run->execute("insert into BM_KM (ID, BM, MC, FL, CC) values ('5309', '5309', '房租收入', '5', 0)");
+    EXPECT_EQ(make("SRD"), "");
+    EXPECT_EQ(linesOf("store's"), QStringList({"Dr 11317 5", "Cr 5309 5"}));
+}
+
 const Worker makeWorker("makeVouchers", [](const QStringList& words) {
     const WorkerRun run(words);
     VoucherNumbers numbers(VoucherWriter::Generator, {2026, 3, 31});
