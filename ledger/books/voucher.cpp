@@ -76,6 +76,8 @@ void Voucher::takeAccount(const Row& line, const Account& account, Asker& asker)
     std::optional<CodeName> item;
     if (!account.auxiliary.isEmpty())
         item = asker.pickItem(account.auxiliary, line.text(account.auxiliary + "BM"));
+    for (const char* before : {"DWBM", "BMBM", "YGBM"}) // whose ledger would go on counting the line
+        line.set(before, "");
     setAccount(line, account, item.value_or(CodeName()));
 }
 

@@ -76,6 +76,22 @@ TEST_P(Vouchers, AnItemIsOneMoreLevelOfItsAccount) {
     EXPECT_EQ(line.text("KMBM"), "2171001") << "not picked";
 }
 
+TEST_P(Vouchers, ALineLeavesTheItemWithTheAccountBefore) {
+    Voucher voucher;
+    voucher.startNew();
+    const Row line = voucher.lines.at(0);
+    run->execute("update BM_KM set FZ_YG = 'T' where BM = '1133'");
+    for (const auto& [account, item] :
+         {std::pair("1131", "7--"), {"1243", "-7-"}, {"1133", "--7"}, {"1001", "---"}}) {
+        asker.item = "7";
+        voucher.enter(line, "KMBM", account, asker);
+        QString items;
+        for (const char* field : {"DWBM", "BMBM", "YGBM"})
+            items += line.isEmpty(field) ? "-" : line.text(field);
+        EXPECT_EQ(items, item) << account << ": the ledger of the one before would go on counting it";
+    }
+}
+
 TEST_P(Vouchers, AnAccountThatHasGoneIsNotPostedTo) {
     Voucher voucher;
     voucher.setSummary("收回欠款");
