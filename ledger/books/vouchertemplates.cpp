@@ -34,10 +34,15 @@ void VoucherTemplates::removeTemplate() {
 
 QVariant VoucherTemplates::enterCode(const QString& code) {
     const QVariant entered = enter(rows.current(), "BM", code);
-    for (int i = 0; i < lines.count(); ++i)
-        lines.at(i).set("BM", entered);
-    showLinesOf(entered.toString());
+    moveLines(rows.current().text("BM"), entered.toString());
     return entered;
+}
+
+void VoucherTemplates::moveLines(const QString& from, const QString& to) {
+    showLinesOf(from);
+    for (int i = 0; i < lines.count(); ++i)
+        lines.at(i).set("BM", to);
+    showLinesOf(to);
 }
 
 QString VoucherTemplates::fault(const RowView& row) const {
@@ -45,6 +50,7 @@ QString VoucherTemplates::fault(const RowView& row) const {
 }
 
 void VoucherTemplates::complete(const Row& row) {
+    codes_[row.id()] = row.text("BM");
     showLinesOf(row.text("BM"));
     for (int i = lines.count() - 1; i >= 0; --i)
         if (lines.at(i).isEmpty("KMBM"))
@@ -54,6 +60,9 @@ void VoucherTemplates::complete(const Row& row) {
 }
 
 void VoucherTemplates::store(Transaction& transaction) {
+    for (int i = 0; i < rows.count(); ++i) // a new one has another code when somebody took its own meanwhile
+        if (QString& code = codes_[rows.at(i).id()]; code != rows.at(i).text("BM"))
+            moveLines(std::exchange(code, rows.at(i).text("BM")), rows.at(i).text("BM"));
     rows.apply(transaction);
     lines.apply(transaction);
 }

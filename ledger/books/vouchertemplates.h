@@ -22,4 +22,7 @@ protected:
 
 private:
     void showLinesOf(const QString& code);
+    void moveLines(const QString& from, const QString& to);
+
+    QHash<int, QString> codes_; // by row, as its lines name it
 };

@@ -154,4 +154,18 @@ TEST_P(Vouchers, TemplatesKeepTheirLines) {
     EXPECT_EQ(run->value("select count(*) from JZPZ_MB").toInt(), 1);
 }
 
+TEST_P(Vouchers, ATemplateKeepsItsLinesWhenItsCodeWasTakenMeanwhile) {
+    VoucherTemplates templates;
+    for (const char* account : {"1001", "1002"}) {
+        templates.rows.setCurrent(templates.append());
+        templates.showLines();
+        templates.rows.current().set("MC", account);
+        templates.appendLine().set("KMBM", account);
+    }
+    run->execute("insert into BM_PZMB (BM, MC) values ('01', '别人的'), ('02', '别人的')");
+    templates.save();
+    EXPECT_EQ(run->value("select count(*) from JZPZ_MB L join BM_PZMB T on T.BM = L.BM and T.MC = L.KMBM"),
+              2);
+}
+
 } // namespace
