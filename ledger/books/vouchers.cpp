@@ -11,7 +11,9 @@ VoucherNumbers::VoucherNumbers(VoucherWriter writer, const QDate& date)
     : prefix_(date.toString("yyMMdd") + FormDM->UserCode.right(4) + QString::number(int(writer))) {
     latest_ =
         FormDM->MainConnection
-            ->value("select max(PZH) from JZPZ_ZB where PZH like ? escape '!'", {beginningWith(prefix_)})
+            ->value(
+                "select max(PZH) from JZPZ_ZB where PZH like ? escape '!'", // some users' codes are longer
+                {escapedPattern(prefix_) + "_____"})
             .toString()
             .right(5)
             .toInt();

@@ -144,6 +144,14 @@ TEST_P(Generator, NothingIsPostedWhereNoBalanceHasIt) {
     EXPECT_EQ(linesOf("store's"), QStringList({"Dr 11317 5", "Cr 5309 5"}));
 }
 
+TEST_P(Generator, AnAccountantWhoseCodeBeginsAnothersHasNumbersOfHisOwn) {
+    for (const char* accountant : {"1", "1", "19", "1"}) {
+        FormDM->UserCode = accountant;
+        post("BYD", QString::number(count("BYD_ZB", "1 = 1")), "ZJE=1");
+        EXPECT_EQ(make("BYD"), "") << accountant;
+    }
+}
+
 const Worker makeWorker("makeVouchers", [](const QStringList& words) {
     const WorkerRun run(words);
     VoucherNumbers numbers(VoucherWriter::Generator, {2026, 3, 31});
