@@ -154,6 +154,10 @@ void GoodsReceipt::keepPrices(const Booking& booking) {
         lines.at(change.line).set(change.price + "_OLD", change.after);
 }
 
+// Of the receipts Z: what a store has bought teaches its head office no price.
+static const QString isOwn =
+    " and not exists (select 1 from JK_JSDJ J where J.TableName = 'RKD_ZB' and J.DJID = Z.ID)";
+
 // A receipt that is audited late, or corrected, says nothing about today's prices. Of two on one day, that
 // one came last whose price the drug has, and of two at one price the one with the higher number.
 QSet<QString> GoodsReceipt::boughtSince(Database& database) const {
@@ -177,7 +181,8 @@ QSet<QString> GoodsReceipt::boughtSince(Database& database) const {
             "where M.YPBM in " +
                 marksFor(group.size()) +
                 " and M.DJ > 0 and M.SL > 0 and Z.SH = 'T' and Z.ID <> ? and (Z.RQ >= ? or (Z.RQ >= ? and "
-                "M.DJ = Y.JJ and Z.ID > ?))",
+                "M.DJ = Y.JJ and Z.ID > ?))" +
+                isOwn,
             group + QVariantList{number(), nextDay, sameDay, number()}, "RKD_MX");
         for (int i = 0; i < since.count(); ++i)
             drugs << since.at(i).text("YPBM");
@@ -250,8 +255,8 @@ QStringList GoodsReceipt::drugsKeepingPrices() const {
         const Dataset changed = FormDM->MainConnection->select(
             "select BM, MC, JJ from BM_YP Y where BM in " + marksFor(group.size()) +
                 " and round(JJ - (select M.DJ from RKD_MX M join RKD_ZB Z on Z.ID = M.ID where M.YPBM = Y.BM "
-                "and M.SL > 0 and M.DJ > 0 and Z.SH = 'T' and Z.ID <> ? order by Z.RQ desc, Z.ID desc, M.XH "
-                "limit 1), 4) <> 0",
+                "and M.SL > 0 and M.DJ > 0 and Z.SH = 'T' and Z.ID <> ?" +
+                isOwn + " order by Z.RQ desc, Z.ID desc, M.XH limit 1), 4) <> 0",
             group + QVariantList{number()}, "BM_YP");
         for (int i = 0; i < changed.count(); ++i)
             if (const RowView drug = changed.at(i);

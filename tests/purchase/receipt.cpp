@@ -399,6 +399,21 @@ TEST_P(Receipt, OnlyTheLatestDeliveryTeachesPrices) {
     EXPECT_EQ(learnt("LSJ"), 50) << "nothing was corrected";
 }
 
+TEST_P(Receipt, WhatAStoreHasBoughtTeachesItsHeadOfficeNothing) {
+    GoodsReceipt own, stores;
+    fill(stores, "A1", "B1", 1, 9);
+    ASSERT_EQ(audit(stores), "");
+    run->execute("insert into JK_JSDJ (TableName, DJID) values ('RKD_ZB', ?)", {stores.number()});
+    fill(own, "A1", "B1", 1, 80);
+    own.enter("RQ", FormDM->BusinessDate.addDays(-1).toString(Qt::ISODate), asker);
+    for (const char* price : {"80", "8"}) { // which was mistyped
+        type(own, own.lines.at(0), "DJ", price);
+        ASSERT_EQ(audit(own), "");
+        EXPECT_EQ(run->value("select JJ from BM_YP where BM = 'A1'").toDouble(), QString(price).toDouble());
+        ASSERT_EQ(unaudit(own), "");
+    }
+}
+
 TEST_P(Receipt, TwoDeliveriesMayBringTheSameNewPrice) {
     GoodsReceipt first, second;
     for (GoodsReceipt* receipt : {&first, &second}) {
