@@ -24,6 +24,7 @@ protected:
     bool takeCode(const QString& code, DrugEntry entry, Asker& asker) override;
     Entry enterCell(const Row& line, const QString& field, const QString& text, Asker& asker) override;
     void enterScannedQuantity(const Row& line, const QString& text, Asker&) override {
+        requireDrug(line); // the totals would count a line that isn't saved
         enterAsItIs(line, "SL", text);
     }
     bool enterOtherScan(const QString& text, Asker& asker) override { return enterMethodCode(text, asker); }

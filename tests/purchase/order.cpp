@@ -252,6 +252,8 @@ TEST_P(Purchasing, AReturnLeavesItsBatchesByExpiryAndComesBackExactly) {
 
     back.enterScan("+3", asker);
     EXPECT_EQ(back.lines.count(), 3) << "only a quantity typed into the cell splits";
+    back.appendLine();
+    EXPECT_EQ(refusalOf([&] { back.enterScan("+3", asker); }), "请先填写[药品编码]！");
     back.startNew();
     for (const char* scan : {"6901", "+2"}) {
         back.enterScan(scan, asker);
