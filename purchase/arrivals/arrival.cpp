@@ -25,7 +25,9 @@ Arrival::Arrival(const ArrivalKind& kind)
                         .lines = drugLines(),
                         .totals = totalsWithoutDiscount(),
                         .openWhenAudited = kind.openWhenAudited},
-                       {.readsCodes = true, .offersNewDrugs = true}, kind.terms) {}
+                       {.readsCodes = true, .offersNewDrugs = true}, kind.terms) {
+    remember(ofAll_, photos_, photosWait_);
+}
 
 void Arrival::opened() {
     PurchaseDocument::opened();

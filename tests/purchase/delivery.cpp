@@ -608,6 +608,10 @@ TEST_P(Delivery, APhotoStaysWithItsLine) {
     acceptance.open(acceptance.number());
     ASSERT_EQ(acceptance.lines.count(), 1);
     EXPECT_EQ(acceptance.photo(acceptance.lines.at(0)), "jpeg");
+    const auto takeBack = acceptance.undoing(); // as when the server goes away on the way to another drug
+    acceptance.enterDrug("M1", DrugEntry::Picked, asker);
+    takeBack();
+    EXPECT_EQ(acceptance.photo(acceptance.lines.at(0)), "jpeg");
 }
 
 } // namespace
