@@ -22,10 +22,13 @@ public:
     explicit Proposal(const ProposalScope& scope) : scope_(scope) {}
 
     // As `name`.SL. Stock rows are their own Z.
-    void joinStock(const QString& name) { join(name, "sum(Z.KCSL)", "KC_KCDTB Z", {}); }
+    void joinStock(const QString& name) {
+        join(name, "sum(Z.KCSL)", "KC_KCDTB Z", isOne() ? ofChosen() : ofOwnStock("Z.BMBM"));
+    }
     void joinLines(const QString& name, const QString& code, const QString& quantity, Condition where) {
+        where += {"Z.SH = 'T'"};
         join(name, "sum(M." + quantity + ")", code + "_ZB Z join " + code + "_MX M on M.ID = Z.ID",
-             where += {"Z.SH = 'T'"});
+             where += isOne() ? ofChosen() : ofOwnDepartments("Z.BMBM"));
     }
     void joinLimits(const QString& name) {
         joins_.sql += QString(" left join YP_KCYJ %1 on %1.YPBM = Y.BM and %1.BMBM = ?").arg(name);
@@ -49,8 +52,13 @@ public:
     }
 
 private:
-    void join(const QString& name, const QString& sum, const QString& tables, Condition where) {
-        where += ofOwnDepartments("Z.BMBM", scope_.department);
+    // Whoever orders for a department may count what it has, also when he works in one of its sections and
+    // has the right to that alone.
+    bool isOne() const { return scope_.department != "%"; }
+    Condition ofChosen() const {
+        return amongDepartments("Z.BMBM", {"BM like ? escape '!'", {beginningWith(scope_.department)}});
+    }
+    void join(const QString& name, const QString& sum, const QString& tables, const Condition& where) {
         joins_.sql += QString(" left join (select YPBM, round(%2, 4) as SL from %3 where %4 group by YPBM) "
                               "%1 on %1.YPBM = Y.BM")
                           .arg(name, sum, tables, where.sql.isEmpty() ? "1 = 1" : where.sql);

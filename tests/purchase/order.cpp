@@ -219,6 +219,15 @@ TEST_P(Purchasing, ProposalsCountStockLimitsSalesAndTransit) {
         EXPECT_EQ(byModel.column(field).see, "") << field;
 }
 
+TEST_P(Purchasing, ASectionsBuyerIsProposedWhatItsShopLacks) {
+    shelve("B1", "2030-01-01", 40, 8);
+    run->execute("update BM_YP set MIN_KC = 10, MAX_KC = 50 where BM in ('A1', 'M1')");
+    run->execute("insert into BM_BM (BM, MC, FL, LX) values ('0103', '中医诊室', '01', '科室')");
+    run->becomeEmployee("0001", "", "'DHD1''DHD2'", "'0103'");
+    for (const char* department : {"01", "%"})
+        EXPECT_EQ(proposeByLimits({department}).sum("DHSL"), 50) << department;
+}
+
 TEST_P(Purchasing, WhatIsOrderedAlreadyIsProposedOnceMoreOnlyWhenItIsMeant) {
     run->execute("update BM_YP set MIN_KC = 10, MAX_KC = 50 where BM in ('A1', 'N1')");
     PurchaseOrder order;
