@@ -298,7 +298,7 @@ QString PurchaseDocument::priceQuantity(const Row& line) {
         return refusal;
     const Dataset original =
         keyedRows(*FormDM->MainConnection, source + "_MX", {{line.value("LYID"), line.value("LYXH")}});
-    if (!original.isEmpty())
+    if (!original.isEmpty() && original.at(0).value("YPBM") == line.value("YPBM")) // it was corrected since
         takeShare(line, original.at(0));
     return refusal;
 }

@@ -136,6 +136,24 @@ TEST_P(Delivery, AnAgreedAmountHoldsForEachBatch) {
     }
 }
 
+TEST_P(Delivery, WhatWasAgreedForADrugIsNoOtherDrugsAmount) {
+    PurchaseOrder order;
+    begin(order);
+    for (const char* drug : {"M1", "N1"})
+        type(order, add(order, drug, "10"), "DJ", "10");
+    type(order, order.lines.at(1), "JE", "80");
+    ASSERT_EQ(audit(order), "");
+    GoodsReceipt receipt;
+    begin(receipt);
+    copy(receipt, order);
+    receipt.save(SaveMode::Button);
+    ASSERT_EQ(unaudit(order), "");
+    order.removeLine(order.lines.at(0)); // the other one is the first now
+    ASSERT_EQ(audit(order), "");
+    type(receipt, receipt.lines.at(0), "SL", "5");
+    EXPECT_EQ(receipt.lines.at(0).number("JE"), 50);
+}
+
 TEST_P(Delivery, WhatIsOwedOfAnOrderIsThatLineWhoseGoodsAreMissing) {
     PurchaseOrder order;
     begin(order);
