@@ -546,16 +546,8 @@ bool DocumentForm::lacksRight(const QString& action) {
     return !attempt(this, {}, [&] { document_->requireRight(action); });
 }
 
-// Lines that can only be read may have been sorted by a click on a title. They are stored in their own order.
-static void sortAsStored(Document& document, const DataGrid* grid) {
-    if (!grid || !grid->isReadOnly() || !document.kind.lines)
-        return;
-    sortBy(document.lines, document.kind.lines->order);
-}
-
 void DocumentForm::save() {
     const bool staysOpen = document_->isAudited() && !document_->kind.openWhenAudited.isEmpty();
-    sortAsStored(*document_, grid_);
     if ((isDraft() || staysOpen) && performSave("保存失败！", [&] { document_->save(SaveMode::Button); }))
         MsgBox(this, isDraft() && needsReview() ? "保存成功！该单须在[审批中心]中审核。" : "保存成功！",
                "提示：", QMessageBox::Information);
@@ -574,7 +566,9 @@ void DocumentForm::post(Posting posting) {
     const QString right = posting == Posting::Audit ? "OK" : "Not OK";
     if (!finishEntry(this))
         return;
-    sortAsStored(*document_, grid_);
+    // Lines that can only be read may have been sorted by a click on a title, and an audit numbers them.
+    if (posting == Posting::Audit && grid_ && grid_->isReadOnly())
+        sortBy(document_->lines, document_->kind.lines->order);
     if (posting == Posting::Audit && layout_.savesBeforeRight && !document_->rightRefusal(right).isEmpty() &&
         !performSave("保存失败！", [&] { document_->save(SaveMode::BeforeAudit); }))
         return;

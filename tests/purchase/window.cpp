@@ -123,11 +123,18 @@ TEST_P(ReceiptWindow, SortedLinesArePostedLikeOthers) {
     window->showDocument(order.number());
     const auto* grid = window->findChild<DataGrid*>();
     const QString first = grid->cellText(0, "YPBM");
-    for (int click = 0; click < 2 && grid->cellText(0, "YPBM") == first; ++click)
-        QTest::mouseClick(grid->viewport(), Qt::LeftButton, {}, grid->titleRect("YPBM").center());
-    ASSERT_NE(grid->cellText(0, "YPBM"), first);
+    const auto sortByAClick = [&] {
+        for (int click = 0; click < 2 && grid->cellText(0, "YPBM") == first; ++click)
+            QTest::mouseClick(grid->viewport(), Qt::LeftButton, {}, grid->titleRect("YPBM").center());
+        ASSERT_NE(grid->cellText(0, "YPBM"), first);
+    };
+    sortByAClick();
     window->pressUnaudit();
     EXPECT_EQ(lastSaid(), "取消审核成功！");
+    window->review(order.number(), "审核"); // he can change nothing, either
+    sortByAClick();
+    window->pressAudit();
+    EXPECT_EQ(lastSaid(), "审核通过成功！");
 }
 
 // As finder and ledgers open documents and have them audited.
