@@ -507,10 +507,17 @@ void Document::save(SaveMode mode) {
         const Dataset shown = header;
         takeFields(header, stored, movedByOthers + kind.openWhenAudited.header);
         takeNames(header, stored);
-        if (header.sameRows(stored))
-            return;
-        header = shown;
-        throw changedElsewhere();
+        if (!header.sameRows(stored)) {
+            header = shown;
+            throw changedElsewhere();
+        }
+        // No total tells that a batch was corrected, or how much has been delivered.
+        Dataset rows = lines;
+        if (kind.lines)
+            sortBy(rows, kind.lines->order);
+        if (!rows.sameRows(storedLines(*FormDM->MainConnection)))
+            reload();
+        return;
     }
     const QString refusal = rightRefusal("Add");
     if (mode == SaveMode::BeforeOutput && !refusal.isEmpty())

@@ -140,6 +140,10 @@ TEST_P(DocumentCore, ThePaperSaysWhatIsStillOpenNow) {
     document.save(SaveMode::BeforeOutput);
     EXPECT_EQ(document.head().number("WJS"), 5);
 
+    run->execute("update DHD_MX set YDSL = 2, BZ = '破损'");
+    document.save(SaveMode::BeforeOutput);
+    EXPECT_EQ(document.lines.at(0).text("BZ") + document.lines.at(0).text("YDSL"), "破损2");
+
     run->execute("update DHD_ZB set ZJE = 7, WJS = 7"); // taken back, corrected and audited again
     EXPECT_EQ(refusalOf([&] { document.save(SaveMode::BeforeOutput); }),
               "该单已被其他用户修改，请重新打开！");
