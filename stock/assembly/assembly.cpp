@@ -111,15 +111,6 @@ void Assembly::expand() {
         throw Failure("该药品无组装信息！");
 }
 
-void Assembly::renewLines() {
-    if (storehouse().isEmpty() || head().isEmpty("YPBM"))
-        return;
-    const QVariant fee = head().value("FY"); // may have been typed
-    expand();
-    head().set("FY", fee);
-    recalculateTotals();
-}
-
 void Assembly::takeDrug(const RowView& drug, DrugEntry entry, Asker&) {
     const Row line = lineFor(entry);
     describe(line, drug);

@@ -13,7 +13,6 @@ public:
 
 protected:
     void fillNewHeader(const Row&) override { handleMyself(); }
-    void renewLines() override;
     Entry enterField(const QString& field, const QString& text, Asker& asker) override;
     Entry enterCell(const Row& line, const QString& field, const QString& text, Asker& asker) override;
     DrugSearch drugSearch() const override { return drugsAtHand(DrugSearch::InStockOrUnmanaged); }

@@ -5,7 +5,6 @@
 #include "core/rules/rounding.h"
 #include "documents/goods/packs.h"
 #include "documents/lockedrows.h"
-#include "documents/nobodyasked.h"
 #include "masterdata/lookup/places.h"
 #include "masterdata/lookup/prices.h"
 #include "masterdata/lookup/supervision.h"
@@ -70,12 +69,16 @@ bool Unpacking::takeCode(const QString& code, DrugEntry entry, Asker& asker) {
 }
 
 void Unpacking::takeDrug(const RowView& drug, DrugEntry, Asker&) {
+    openPackages(drug, 1);
+}
+
+void Unpacking::openPackages(const RowView& drug, double quantity) {
     lines.removeAll();
     codes.removeAll();
     head().set("UID", {});
     describe(head(), drug);
     takeBatch(head(), {});
-    head().set("SL", 1);
+    head().set("SL", quantity);
     shareCost();
     const Dataset batches = batches_.of(head(), {.storehouse = searchedStorehouse(), .saleable = true});
     if (batches.isEmpty())
@@ -87,19 +90,16 @@ void Unpacking::takeDrug(const RowView& drug, DrugEntry, Asker&) {
 void Unpacking::renewLines() {
     if (storehouse().isEmpty() || head().isEmpty("YPBM"))
         return;
-    const QVariant quantity = head().value("SL"), pack = head().value("UID"), batch = head().value("SCPH");
+    const QVariant pack = head().value("UID"), batch = head().value("SCPH");
     const Dataset packs = codes;
     const Dataset drug = keyedRows(*FormDM->MainConnection, "BM_YP", {{head().text("YPBM")}});
-    NobodyAsked nobody;
     if (!drug.isEmpty())
-        takeDrug(drug.at(0), DrugEntry::Picked, nobody);
+        openPackages(drug.at(0), head().number("SL"));
     if (!packs.isEmpty()) { // it is that one which is opened
         enterPackageBatch(batch.toString(), searchedStorehouse());
         codes = packs;
         head().set("UID", pack);
     }
-    head().set("SL", quantity);
-    shareCost();
 }
 
 void Unpacking::takePackages(const RowView& stock) {

@@ -33,6 +33,7 @@ protected:
     QList<StockMove> stockMoves(const RowView& line) const override;
 
 private:
+    void openPackages(const RowView& drug, double quantity);
     void takePackages(const RowView& stock);
     void takeDates(const Row& line) const;
     void shareCost();

@@ -275,6 +275,36 @@ TEST_P(Moves, UnpackingKeepsEveryCentAndAvoidsStoppedBatches) {
     EXPECT_EQ(stock("A1", "B2").number("KCJE"), 30);
 }
 
+TEST_P(Moves, AnotherStorehouseTakesNothingOffKitsAndPackages) {
+    run->execute("insert into YP_ASS (YPBM, ASS_YPBM, ASS_NUM) values ('A2', 'A1', 3)");
+    run->execute("insert into YP_SPLIT (YPBM, SPLIT_YPBM, SPLIT_NUM, CBBL) values ('A1', 'A2', 10, 100)");
+    run->execute("insert into BM_CK (BM, MC, BMBM, QY_FLAG) values ('0102', '小库', '01', 'T'), "
+                 "('0103', '空库', '01', 'T')");
+    run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL, KYSL, KCJE, CBJJ) values "
+                 "('01', '0101', 'M1', '', 9, 9, 9, 1), ('01', '0102', 'M1', '', 9, 9, 18, 2), "
+                 "('01', '0102', 'A1', 'B3', 9, 9, 36, 4)");
+    Assembly assembly;
+    assembly.startNew();
+    assembly.enter("CKBM", "0101", asker);
+    assembly.enter("YPBM", "A2", asker);
+    assembly.enter("FY", "0.7", asker);
+    assembly.enterScan("6903", asker);
+    assembly.enterScan("+2", asker);
+    EXPECT_EQ(assembly.head().number("JE"), 3 * 2.5 + 2 + 0.7);
+    assembly.enter("CKBM", "0102", asker);
+    EXPECT_EQ(assembly.head().number("JE"), 3 * 4 + 2 * 2 + 0.7);
+
+    Unpacking unpacking;
+    unpacking.startNew();
+    unpacking.enter("CKBM", "0101", asker);
+    unpacking.enter("YPBM", "A1", asker);
+    unpacking.enter("SL", "3", asker);
+    EXPECT_EQ(refusalOf([&] { unpacking.enter("CKBM", "0103", asker); }), "该药品可用库存数量为零！");
+    unpacking.enter("CKBM", "0102", asker);
+    EXPECT_EQ(unpacking.head().number("SL"), 3);
+    EXPECT_EQ(unpacking.lines.at(0).number("SL"), 30);
+}
+
 TEST_P(Moves, PiecesOfPackagesWithoutBatchesCanBeSold) {
     run->execute("insert into YP_SPLIT (YPBM, SPLIT_YPBM, SPLIT_NUM, CBBL) values ('M1', 'A2', 10, 100)");
     run->execute("update BM_YP set YXQX = 30 where BM = 'A2'");
