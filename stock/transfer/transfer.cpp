@@ -396,6 +396,8 @@ void Transfer::book(const Booking& booking) {
         completeArrival(booking, header, lines, codes, header.text("DRBMBM"));
     if (booking.isReceived && booking.isAudit())
         return;
+    for (int i = 0; i < lines.count(); ++i) // the target chooses them anew
+        lines.at(i).set("HWBM", {});
     const bool arrived = booking.isAudit() && booksTarget_;
     for (const QString step : {"QR", "YS"}) {
         header.set(step, arrived ? "T" : "F");

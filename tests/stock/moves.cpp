@@ -157,6 +157,27 @@ TEST_P(Moves, InTwoStepsTheAcceptanceBooksTheTargetOnce) {
     EXPECT_EQ(transfer.state(), "待收货");
 }
 
+TEST_P(Moves, AShelfThatOneBranchHasChosenReachesNoOther) {
+    FormDM->TransferNeedsReceipt = true;
+    run->execute("insert into BM_BM (BM, MC) values ('03', '三店')");
+    Transfer transfer;
+    sendSix(transfer);
+    ASSERT_EQ(audit(transfer), "");
+    takeArrivalStep(receiptStep, true, transfer.number());
+    Dataset shown = transfer.lines;
+    shown.at(0).set("HWBM", "A-12");
+    takeArrivalStep(acceptanceStep, true, transfer.number(), shown);
+    EXPECT_EQ(sum("KCSL", "BMBM = '02' and HWBH = 'A-12'"), 4);
+    for (const ArrivalStep* step : {&acceptanceStep, &receiptStep})
+        takeArrivalStep(*step, false, transfer.number());
+    ASSERT_EQ(unaudit(transfer), "");
+    transfer.enter("DRBMBM", "03", asker);
+    ASSERT_EQ(audit(transfer), "");
+    for (const ArrivalStep* step : {&receiptStep, &acceptanceStep})
+        takeArrivalStep(*step, true, transfer.number());
+    EXPECT_EQ(sum("KCSL", "BMBM = '03' and HWBH = ''"), 6);
+}
+
 // They were sent at the selling price, and come back at whatever price.
 TEST_P(Moves, GoodsThatComeBackCostWhatTheyCostBefore) {
     FormDM->TransferNeedsReceipt = false;
