@@ -182,11 +182,13 @@ void Transfer::requireHeaderForDrugs() const {
 }
 
 void Transfer::describe(const Row& line, const RowView& drug) const {
+    // The same drug from another storehouse goes at the price that was typed for it.
+    const bool isTyped = line.text("YPBM") == drug.text("BM") && line.number("DJ") != priceOf(line);
     StorehouseDocument::describe(line, drug);
     line.set("JXQX", drug.value("JXQX"));
     for (const char* field : {"HWBH", "CBJJ"})
         line.set(field, QVariant());
-    if (const QString column = priceColumn(); column != "CBJJ")
+    if (const QString column = priceColumn(); column != "CBJJ" && !isTyped)
         line.set("DJ", drug.value(column));
 }
 

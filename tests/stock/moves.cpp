@@ -90,6 +90,24 @@ TEST_P(Moves, GoodsThatStayInTheirDepartmentKeepTheirCost) {
     EXPECT_EQ(sum("KCJE"), 40);
 }
 
+TEST_P(Moves, ATypedPriceHoldsFromWhateverStorehouseTheGoodsCome) {
+    run->execute("insert into BM_CK (BM, MC, BMBM, QY_FLAG) values ('0102', '小库', '01', 'T')");
+    run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL, KYSL, KCJE, CBJJ, YXQZ) values "
+                 "('01', '0102', 'A1', 'B3', 9, 9, 36, 4, ?)",
+                 {FormDM->BusinessDate.addDays(400)});
+    Transfer transfer;
+    transfer.startNew();
+    transfer.enter("DCCKBM", "0101", asker);
+    transfer.enter("DRBMBM", "02", asker);
+    transfer.enter("SYJG", "零售价", asker);
+    for (int i = 0; i < 2; ++i)
+        transfer.enterScan("6901", asker);
+    type(transfer, transfer.lines.at(0), "DJ", "9");
+    transfer.enter("DCCKBM", "0102", asker);
+    EXPECT_EQ(transfer.lines.at(0).text("SCPH"), "B3");
+    EXPECT_EQ(transfer.head().number("ZJE"), 9 + 12);
+}
+
 TEST_P(Moves, ACorrectedExpiryDateGoesWithTheGoods) {
     FormDM->TransferNeedsReceipt = false;
     Transfer transfer;
