@@ -1,6 +1,7 @@
 #include "stock/simplestock.h"
 
 #include "core/rules/context.h"
+#include "core/rules/rounding.h"
 #include "core/rules/texts.h"
 #include "documents/goods/batches.h"
 #include "documents/goods/incoming.h"
@@ -48,22 +49,41 @@ void SimpleStockDocument::fieldChanged(const QString& field) {
     StorehouseDocument::fieldChanged(field);
     if (field == "LX")
         loanType_ = head().text("LX");
-    // Another storehouse has other shelves, and its batches cost something else.
-    for (int i = 0; i < lines.count() && !is.leavesStock && (field == "BMBM" || field == "CKBM"); ++i) {
+    if (is.code == overageKind.code && (field == "BMBM" || field == "CKBM"))
+        followPlace();
+}
+
+// Another storehouse has other shelves, and its batches cost something else.
+void SimpleStockDocument::followPlace() {
+    for (int i = 0; i < lines.count(); ++i) {
         const Row line = lines.at(i);
-        if (line.has("HWBH"))
-            line.set("HWBH", DefaultShelf(stockDepartment(), storehouse(), line.text("YPBM")));
-        if (line.isEmpty("SCPH"))
+        const QString drug = line.text("YPBM"), batch = line.text("SCPH");
+        line.set("HWBH", DefaultShelf(stockDepartment(), storehouse(), drug, batch));
+        if (batch.isEmpty())
             continue;
         const Dataset found =
-            keyedRows(*FormDM->MainConnection, "KC_KCDTB",
-                      {{stockDepartment(), storehouse(), line.text("YPBM"), line.text("SCPH")}});
+            keyedRows(*FormDM->MainConnection, "KC_KCDTB", {{stockDepartment(), storehouse(), drug, batch}});
         for (const char* date : {"SCRQ", "YXQZ"})
             if (!found.isEmpty() && line.isEmpty(date))
                 line.set(date, found.at(0).value(date));
-        line.set("DJ", costOf(found.isEmpty() ? RowView() : found.at(0), line.text("YPBM"), true));
+        if (!costsAsProposed(line))
+            continue;
+        line.set("DJ", costOf(found.isEmpty() ? RowView() : found.at(0), drug, true));
         cellChanged(line, "DJ");
     }
+}
+
+// Any other price or amount was typed. An empty row may have got its cost from this very document, before it
+// was taken back.
+bool SimpleStockDocument::costsAsProposed(const RowView& line) const {
+    const double price = line.number("DJ");
+    if (line.number("JE") != RoundMoney(line.number("SL") * price))
+        return false;
+    Dataset stock = keyedRows(*FormDM->MainConnection, "KC_KCDTB", {{line.text("YPBM"), line.text("SCPH")}},
+                              {"YPBM", "SCPH"});
+    stock.setFilter(
+        [price](const RowView& row) { return row.number("KCSL") > 0 && row.number("CBJJ") == price; });
+    return !stock.isEmpty() || price == GetDrugPrice("JJ", line.text("YPBM"));
 }
 
 // --- lines

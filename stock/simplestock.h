@@ -46,6 +46,8 @@ private:
     Entry enterQuantity(const Row& line, const QString& text);
     bool lends() const;
     LineBatches::Choice batchesAtHand() const;
+    void followPlace();
+    bool costsAsProposed(const RowView& line) const;
     bool guessesCost() const override;
 
     // New lines and documents begin with what the user chose last.

@@ -125,6 +125,32 @@ TEST_P(SimpleStock, AnOverageBringsItsBatchAlong) {
     EXPECT_EQ(stock("A2", "NEW").number("KYSL"), 0);
 }
 
+TEST_P(SimpleStock, WhatWasTypedForFoundGoodsStaysInAnotherStorehouse) {
+    run->execute("insert into BM_CK (BM, MC, BMBM, QY_FLAG) values ('0102', '小库', '01', 'T')");
+    run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL, KYSL, KCJE, CBJJ) values "
+                 "('01', '0102', 'A1', 'B1', 1, 1, 6, 6)");
+    for (const auto& [field, batch, amount] :
+         {std::tuple("", "B1", 6.0), {"DJ", "B1", 1.5}, {"JE", "B1", 1.5}, {"DJ", "NEW", 1.5}}) {
+        SimpleStockDocument found(overageKind);
+        open(found);
+        found.enterScan("6901", asker);
+        type(found, found.lines.at(0), "SCPH", batch);
+        type(found, found.lines.at(0), "YXQZ", "2030-01-01");
+        if (*field)
+            type(found, found.lines.at(0), field, "1.5");
+        ASSERT_EQ(audit(found) + unaudit(found), "");
+        found.enter("CKBM", "0102", asker);
+        EXPECT_EQ(found.lines.at(0).number("JE"), amount) << field << batch;
+    }
+    SimpleStockDocument borrowed(otherInKind);
+    open(borrowed);
+    borrowed.enterScan("6901", asker);
+    type(borrowed, borrowed.lines.at(0), "SCPH", "B1");
+    type(borrowed, borrowed.lines.at(0), "DJ", "1.5");
+    borrowed.enter("CKBM", "0102", asker);
+    EXPECT_EQ(borrowed.lines.at(0).number("DJ"), 1.5);
+}
+
 TEST_P(SimpleStock, ThePartnerDecidesWhoLendsAndWhere) {
     run->execute("insert into BM_BM (BM, MC) values ('02', '分店')");
     run->execute("insert into BM_YG (BM, ID, MC, BMBM) values ('0201', '0201', '小王', '02')");
