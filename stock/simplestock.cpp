@@ -53,6 +53,24 @@ void SimpleStockDocument::fieldChanged(const QString& field) {
         followPlace();
 }
 
+// What has expired in one shop isn't written off in another, which may have good boxes of the drug.
+void SimpleStockDocument::renewLines() {
+    for (int i = lines.count() - 1; i >= 0 && is.code == lossKind.code; --i)
+        if (const Row line = lines.at(i);
+            keepsBatch(line) && isPastExpiry(line) && batches_.stockOf(line, line.text("SCPH")).isEmpty())
+            removeLine(line);
+    ensureLine();
+    StorehouseDocument::renewLines();
+}
+
+// Nor are good boxes written off in place of expired ones.
+bool SimpleStockDocument::meansBatch(const RowView& line) const {
+    if (StorehouseDocument::meansBatch(line) || is.code != lossKind.code)
+        return StorehouseDocument::meansBatch(line);
+    const Dataset stock = batches_.stockOf(line, line.text("SCPH"));
+    return !stock.isEmpty() && isExpired(stock.at(0));
+}
+
 // Another storehouse has other shelves, and its batches cost something else.
 void SimpleStockDocument::followPlace() {
     for (int i = 0; i < lines.count(); ++i) {
@@ -208,6 +226,7 @@ void SimpleStockDocument::addExpiredBatches(Asker& asker) {
         if (!line)
             continue;
         takeBatch(line, expired.at(i));
+        keepBatch(line); // no other one is meant
         line.set("YXQX", expired.at(i).value("YXQX"));
         line.set("SL", quantity);
         calculateAmount(line);

@@ -37,6 +37,8 @@ protected:
     void checkHeader() override;
     void checkLine(const RowView& line, SaveMode mode) override;
     QString summaryDetail(const RowView& firstLine) const override;
+    void renewLines() override;
+    bool meansBatch(const RowView& line) const override;
     QList<StockMove> stockMoves(const RowView& line) const override;
     void book(const Booking& booking) override;
 

@@ -42,13 +42,13 @@ void StorehouseDocument::fieldChanged(const QString& field) {
 }
 
 // Until a storehouse is chosen, the lines wait as they are. A batch that lies only in another one serves
-// nothing here; a scanned pack keeps its own.
+// nothing here.
 void StorehouseDocument::renewLines() {
     if (storehouse().isEmpty())
         return;
     for (int i = 0; i < lines.count(); ++i) {
         const Row line = lines.at(i);
-        if (!keepsBatch(line) || (line.has("UID") && !line.isEmpty("UID")))
+        if (!keepsBatch(line) || meansBatch(line))
             continue;
         const Dataset there =
             availableBatches(*FormDM->MainConnection, stockDepartment(), storehouse(), line.text("YPBM"));
@@ -56,6 +56,10 @@ void StorehouseDocument::renewLines() {
             proposeBatch(line);
     }
     GoodsDocument::renewLines();
+}
+
+bool StorehouseDocument::meansBatch(const RowView& line) const {
+    return line.has("UID") && !line.isEmpty("UID");
 }
 
 void StorehouseDocument::requireHeaderForDrugs() const {

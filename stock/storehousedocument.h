@@ -16,6 +16,7 @@ protected:
 
     void departmentChanged() override;
     void renewLines() override;
+    virtual bool meansBatch(const RowView& line) const; // and no other one: that of a scanned pack
     // The storehouse in this field stays if the department has it; its only one is taken by itself.
     void fitStorehouse(const QString& field, const QString& department);
     void nameStorehouse(const QString& field, const QString& department);

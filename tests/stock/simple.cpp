@@ -91,6 +91,32 @@ TEST_P(SimpleStock, ExpiredBatchesAreListedWhole) {
     EXPECT_EQ(loss.lines.at(0).number("JE"), 0) << "it came free of charge";
 }
 
+TEST_P(SimpleStock, NothingGoodIsWrittenOffInPlaceOfWhatHasExpired) {
+    addStock("A2", "OLD", 3, 1, FormDM->BusinessDate.addDays(-1));
+    addStock("A2", "GOOD", 9, 1, FormDM->BusinessDate.addDays(90));
+    run->execute("insert into BM_CK (BM, MC, BMBM, QY_FLAG) values ('0102', '小库', '01', 'T')");
+    run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL, KYSL, KCJE, CBJJ) values "
+                 "('01', '0102', 'A2', 'GOOD', 9, 9, 9, 1)");
+    SimpleStockDocument loss(lossKind);
+    open(loss);
+    loss.addExpiredBatches(asker);
+    type(loss, loss.lines.at(0), "SL", "4");
+    ASSERT_EQ(loss.lines.count(), 1);
+    EXPECT_EQ(audit(loss), "审核通过后，当前行药品的可用库存数量(3)将为负数！");
+    loss.enter("CKBM", "0102", asker);
+    EXPECT_EQ(loss.lines.at(0).text("SCPH"), "OLD");
+    EXPECT_NE(audit(loss), "") << "it lies in the other storehouse";
+
+    run->execute("insert into BM_BM (BM, MC) values ('02', '分店')");
+    run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL, KYSL, KCJE, CBJJ) values "
+                 "('02', '0201', 'A2', 'GOOD', 9, 9, 9, 1)");
+    loss.startNew();
+    loss.enter("CKBM", "0101", asker);
+    loss.addExpiredBatches(asker);
+    loss.enter("BMBM", "02", asker);
+    EXPECT_TRUE(loss.lines.at(0).isEmpty("YPBM"));
+}
+
 TEST_P(SimpleStock, OnlyWhatIsntThereYetCostsThePurchasePrice) {
     addStock("A2", "FREE", 3, 0);
     FormDM->AllowNegativeStock = true;
