@@ -54,15 +54,16 @@ QString ownDepartments() {
 Dataset LoadStorehouseList(const QString& department, bool all) {
     Dataset list = FormDM->MainConnection->select(
         "select BM, MC from BM_CK where BMBM = ? and (QY_FLAG = 'T' or "
-        "exists (select 1 from KC_KCDTB K where K.CKBM = BM_CK.BM and K.BMBM = BM_CK.BMBM and K.KCSL <> 0)) "
-        "order by BM",
+        "exists (select 1 from KC_KCDTB K where K.CKBM = BM_CK.BM and K.BMBM = BM_CK.BMBM and "
+        "(K.KCSL <> 0 or K.JRSL <> 0))) order by BM",
         {department}, "BM_CK");
     // Until somebody enters storehouses the department has this one, and then what lies there still.
     const QString usual = department + "01";
     if (!department.isEmpty() && !std::as_const(list).find({{"BM", usual}}) &&
         (list.isEmpty() ||
          FormDM->MainConnection
-             ->value("select 1 from KC_KCDTB where BMBM = ? and CKBM = ? and KCSL <> 0 limit 1",
+             ->value("select 1 from KC_KCDTB where BMBM = ? and CKBM = ? and (KCSL <> 0 or JRSL <> 0) "
+                     "limit 1",
                      {department, usual})
              .isValid())) {
         const Row row = list.append();

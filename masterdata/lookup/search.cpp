@@ -85,7 +85,9 @@ static Dataset findDrugs(Condition condition, const DrugSearch& how, const QStri
     }
 
     if (how.disabled) {
-        condition.sql += QString(" and (QY_FLAG = 'T' or exists (select 1 %1 and K.KCSL <> 0))").arg(stock);
+        condition.sql +=
+            QString(" and (QY_FLAG = 'T' or exists (select 1 %1 and (K.KCSL <> 0 or K.JRSL <> 0)))")
+                .arg(stock);
         condition.values << stockValues;
     } else if (how.by != DrugSearch::Record) {
         condition.sql += " and QY_FLAG = 'T'";

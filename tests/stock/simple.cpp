@@ -239,6 +239,19 @@ TEST_P(SimpleStock, LoansMoveOnlyWhatIsAvailable) {
     }
 }
 
+TEST_P(SimpleStock, BorrowedGoodsGoBackThoughTheirDrugAndStorehouseAreOutOfUse) {
+    run->execute("update KC_KCDTB set KCSL = 0, KCJE = 0, JRSL = KYSL");
+    run->execute("update BM_YP set QY_FLAG = 'F' where BM = 'A1'");
+    run->execute("update BM_CK set QY_FLAG = 'F'");
+    run->execute("insert into BM_CK (BM, MC, BMBM, QY_FLAG) values ('0102', '新库', '01', 'T')");
+    SimpleStockDocument loan(otherOutKind);
+    open(loan);
+    EXPECT_EQ(loan.head().text("CKBM"), "0101");
+    loan.enter("LX", "1", asker);
+    loan.enterScan("6901", asker);
+    EXPECT_EQ(audit(loan), "");
+}
+
 TEST_P(SimpleStock, WhatMayNotBeSoldIsntLentButGoesBack) {
     const QDate yesterday = FormDM->BusinessDate.addDays(-1);
     for (const auto& [state, refusal] :
