@@ -17,6 +17,9 @@ const QStringList readOnShelf = {"SCRQ", "YXQZ", "HWBH"};
 
 const char noLines[] = "还没有填写盘点药品明细呢！";
 
+// In YSY of a count sheet's rows: a count was made from them that isn't audited yet.
+const char taken[] = "G";
+
 bool isSame(double one, double other) {
     return std::abs(one - other) < 0.00005;
 }
@@ -37,12 +40,13 @@ Stocktaking::Stocktaking()
           {.quantity = "SPSL", .postsUnmanaged = true}),
       priceColumn_(
           PriceColumn(FormDM->MainConnection->value("select DJ_PDD from GG_XTBL").toString(), "CBJJ")) {
-    remember(countedStorehouse_);
+    remember(countedStorehouse_, isFromSheet_);
 }
 
 void Stocktaking::opened() {
     StorehouseDocument::opened();
     countedStorehouse_ = storehouse();
+    isFromSheet_ = false;
     lastKey_ = 0;
     for (int i = 0; i < lines.count(); ++i)
         lastKey_ = std::max(lastKey_, lines.at(i).integer("XH"));
@@ -75,6 +79,7 @@ void Stocktaking::fieldChanged(const QString& field) {
 void Stocktaking::followStorehouse() {
     if (std::exchange(countedStorehouse_, storehouse()) == storehouse())
         return;
+    isFromSheet_ = false;
     lines.removeAll();
     ensureLine();
     recalculateTotals();
@@ -207,6 +212,7 @@ void Stocktaking::generateFromBook(const Scope& scope) {
         {stockDepartment(), storehouse(), scope.category + "%", beginningWith(scope.shelf)}, "KC_KCDTB");
     Dataset records = drugsOf(stock);
     const auto drugs = rowsByKey(records, "BM");
+    isFromSheet_ = false;
     lines.removeAll();
     for (int i = 0; i < stock.count(); ++i) {
         const RowView drug = drugs[keyText({stock.at(i).text("YPBM")})];
@@ -234,6 +240,7 @@ bool Stocktaking::generateFromSheet() {
     QHash<QString, QList<RowView>> batches;
     for (int i = 0; i < stock.count(); ++i)
         batches[keyText({stock.at(i).text("YPBM")})] << stock.at(i);
+    isFromSheet_ = true;
     lines.removeAll();
     for (int i = 0; i < sheet.count(); ++i)
         if (const QString key = keyText({sheet.at(i).text("YPBM")});
@@ -406,21 +413,30 @@ bool Stocktaking::ask(Posting posting, Asker& asker) {
     return StorehouseDocument::ask(posting, asker);
 }
 
-void Stocktaking::markSheet(Database& database, bool isUsed) const {
+void Stocktaking::storeMore(Transaction& transaction) {
+    if (isFromSheet_)
+        transaction.database().execute("update PDD_FB set YSY = ? where CKBM = ? and YSY not in ('T', ?)",
+                                       {taken, storehouse(), taken});
+}
+
+void Stocktaking::markSheet(Transaction& transaction, bool isUsed) {
+    Database& database = transaction.database();
+    storeMore(transaction); // a new document is stored only now
     Dataset sheet;
     sheet.open(database, "PDD_FB", "CKBM = ?", {storehouse()});
     const QHash<QString, Row> counted = rowsByKey(sheet, "YPBM");
     for (int i = 0; i < lines.count(); ++i)
         if (!counted.contains(keyText({lines.at(i).text("YPBM")}))) // another count
             return;
-    database.execute("update PDD_FB set YSY = ? where CKBM = ?", {isUsed ? "T" : "F", storehouse()});
+    database.execute("update PDD_FB set YSY = ? where CKBM = ? and YSY = ?",
+                     {isUsed ? "T" : taken, storehouse(), isUsed ? taken : "T"});
 }
 
 void Stocktaking::book(const Booking& booking) {
     StorehouseDocument::book(booking);
     correctBatches(booking);
     if (!booking.isReceived)
-        markSheet(booking.database(), booking.isAudit());
+        markSheet(booking.transaction, booking.isAudit());
     // Only now are all rows locked, also those that the posting had to make.
     if (booking.isAudit() && checksBook && !booking.isReceived)
         checkBook(booking.database(), true);

@@ -40,6 +40,7 @@ protected:
     void checkLine(const RowView& line, SaveMode mode) override;
     void completeHeader() override;
     void checkBeforeVoucher(const RowView& storedHeader) const override;
+    void storeMore(Transaction& transaction) override;
     QList<StockMove> stockMoves(const RowView& line) const override;
 
 private:
@@ -49,10 +50,11 @@ private:
     void addCounted(const RowView& drug, double counted, const QList<RowView>& batches);
     void correctBatches(const Booking& booking); // by what was typed about them
     void checkBook(Database& database, bool isBooked) const;
-    void markSheet(Database& database, bool isUsed) const; // where this was counted on the sheet
+    void markSheet(Transaction& transaction, bool isUsed); // where this was counted on the sheet
     bool acceptsArriving(Asker& asker) const;
 
     QString priceColumn_, countedStorehouse_;
+    bool isFromSheet_ = false; // its lines were made from the count sheet in this window
     int lastKey_ = 0;
 };
 

@@ -198,6 +198,38 @@ TEST_P(Counting, TheLatestBatchesBearTheSheetsDifference) {
     EXPECT_EQ(countAgain({}), "还没有填写盘点药品明细呢！") << "what has no quantity isn't counted";
 }
 
+TEST_P(Counting, OnlyTheCountThatWasMadeFromTheSheetUsesItUp) {
+    stockTwoBatches();
+    CountSheet sheet("01", "0101");
+    for (const char* code : {"6901", "6902"})
+        ASSERT_TRUE(sheet.scan(code, asker));
+    sheet.save();
+    const auto isUsed = [&] {
+        CountSheet next("01", "0101");
+        next.leaveOutUsed(asker);
+        return !next.rows.find({{"YPBM", "A2"}});
+    };
+    Stocktaking other, made, audited;
+    other.startNew();
+    other.enterScan("6901", asker);
+    type(other, other.lines.at(0), "SCPH", "B1");
+    type(other, other.lines.at(0), "SPSL", "1");
+    ASSERT_EQ(audit(other), "");
+    EXPECT_FALSE(isUsed()) << "what was counted besides would be lost";
+    made.startNew();
+    ASSERT_TRUE(made.generateFromSheet());
+    for (int i = 0; i < made.lines.count(); ++i)
+        if (made.lines.at(i).isEmpty("SCPH"))
+            type(made, made.lines.at(i), "SCPH", "C1");
+    made.save(SaveMode::Button);
+    EXPECT_FALSE(isUsed());
+    audited.open(made.number());
+    ASSERT_EQ(audit(audited), "");
+    EXPECT_TRUE(isUsed());
+    ASSERT_EQ(unaudit(audited), "");
+    EXPECT_FALSE(isUsed());
+}
+
 TEST_P(Counting, AServiceOnTheSheetMakesNoStock) {
     CountSheet sheet("01", "0101");
     ASSERT_TRUE(sheet.scan("6904", asker));
