@@ -64,7 +64,7 @@ Dataset LineBatches::of(const RowView& line, const Choice& choice) const {
     for (int i = 0; i < left.count() && choice.ownOnly; ++i)
         left.at(i).set("KYSL", available(left.at(i), true));
     const QString batch = keepsBatch(line) && !isPlaced ? line.text("SCPH") : choice.batch;
-    const auto isWanted = [&batch](const RowView& row) {
+    const auto isWanted = [batch](const RowView& row) {
         return batch.isEmpty() || row.text("SCPH").compare(batch, Qt::CaseInsensitive) == 0;
     };
     left.setFilter([isWanted, choice](const RowView& row) {
