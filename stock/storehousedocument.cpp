@@ -42,7 +42,7 @@ void StorehouseDocument::fieldChanged(const QString& field) {
 }
 
 // Until a storehouse is chosen, the lines wait as they are. A batch that lies only in another one serves
-// nothing here.
+// nothing here, nor one that was booked there and of which there is less.
 void StorehouseDocument::renewLines() {
     if (storehouse().isEmpty())
         return;
@@ -52,7 +52,14 @@ void StorehouseDocument::renewLines() {
             continue;
         const Dataset there =
             availableBatches(*FormDM->MainConnection, stockDepartment(), storehouse(), line.text("YPBM"));
-        if (!there.isEmpty() && !there.find({{"SCPH", line.value("SCPH")}}))
+        const RowView same = there.find({{"SCPH", line.value("SCPH")}});
+        double wanted = 0; // by all lines
+        for (int j = 0; j < lines.count() && wasBooked(line); ++j)
+            if (const RowView other = lines.at(j);
+                other.text("YPBM") == line.text("YPBM") && other.text("SCPH") == line.text("SCPH"))
+                wanted += other.number("SL");
+        const bool serves = same && same.number("KYSL") >= wanted;
+        if (!there.isEmpty() && !serves)
             proposeBatch(line);
     }
     GoodsDocument::renewLines();

@@ -108,6 +108,27 @@ TEST_P(Moves, ATypedPriceHoldsFromWhateverStorehouseTheGoodsCome) {
     EXPECT_EQ(transfer.head().number("ZJE"), 9 + 12);
 }
 
+TEST_P(Moves, WhatWasBookedInTheWrongStorehouseIsServedByAnyBatchOfTheRightOne) {
+    FormDM->TransferNeedsReceipt = false;
+    run->execute("insert into BM_CK (BM, MC, BMBM, QY_FLAG) values ('0102', '小库', '01', 'T')");
+    for (const auto& [batch, quantity] : {std::pair("B1", 1), {"B3", 9}})
+        run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL, KYSL, KCJE, CBJJ, YXQZ) values "
+                     "('01', '0102', 'A1', ?, ?, ?, ?, 4, ?)",
+                     {batch, quantity, quantity, 4 * quantity, FormDM->BusinessDate.addDays(400)});
+    for (const int quantity : {1, 4}) {
+        Transfer transfer;
+        transfer.startNew();
+        transfer.enter("DCCKBM", "0101", asker);
+        transfer.enter("DRBMBM", "02", asker);
+        transfer.enterScan("6901", asker);
+        for (int i = 1; i < quantity; ++i)
+            transfer.enterScan("6901", asker);
+        ASSERT_EQ(audit(transfer) + unaudit(transfer), "");
+        transfer.enter("DCCKBM", "0102", asker);
+        EXPECT_EQ(audit(transfer) + unaudit(transfer), "") << quantity;
+    }
+}
+
 TEST_P(Moves, ACorrectedExpiryDateGoesWithTheGoods) {
     FormDM->TransferNeedsReceipt = false;
     Transfer transfer;
