@@ -53,8 +53,9 @@ void IniFile::load() {
 }
 
 void IniFile::begin() {
-    if (batch_++ == 0)
+    if (batch_ == 0)
         load();
+    ++batch_; // only now, or a file that couldn't be read once would never be saved again
 }
 
 QString IniFile::text(const QString& section, const QString& key, const QString& fallback) const {

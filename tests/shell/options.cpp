@@ -4,6 +4,8 @@
 #include "tests/support/rows.h"
 #include "tests/support/run.h"
 
+#include <QDir>
+
 namespace {
 
 struct OptionsOfASet : RunOnBothDatabases {};
@@ -91,6 +93,22 @@ TEST_P(OptionsOfASet, WhatWasLastPaidIsOfferedWhateverTaxTheOptionsNameNow) {
     }
     EXPECT_EQ(linesOf(*FormDM->MainConnection, "select JJ from BM_YP order by BM"), "3\n9\n10")
         << "what is there already cost as much as before";
+}
+
+TEST_P(OptionsOfASet, AreStoredOnceWhenTheSettingsFileWasOutOfReach) {
+    run->execute("update GG_XTBL set RT = 13");
+    run->execute("insert into BM_YP (BM, MC, JJ, GZJ) values ('A', '甘草', 10, 10)");
+    Options options;
+    options.enter("GG_XTBL JJ_GZFS", "DJ_HS");
+    options.enter("[Public] Birthdy_Alert_Days", "5");
+    const QString file = FormDM->DataFolder + "/Default.ini";
+    QFile::remove(file);
+    ASSERT_TRUE(QDir().mkdir(file));
+    EXPECT_NE(refusalOf([&] { options.save(); }), "");
+    ASSERT_TRUE(QDir().rmdir(file));
+    options.save();
+    EXPECT_EQ(run->value("select GZJ from BM_YP"), 11.3);
+    EXPECT_EQ(IniFile(file).text("Public", "Birthdy_Alert_Days"), "5");
 }
 
 } // namespace
