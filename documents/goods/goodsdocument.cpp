@@ -81,6 +81,8 @@ void GoodsDocument::renewLines() {
     QList<Entered> entered;
     for (int i = 0; i < lines.count(); ++i) {
         const Row line = lines.at(i);
+        if (followsPlace(line)) // nobody has chosen its batch
+            proposeBatch(line);
         entered << Entered{line, line.text(goods.quantity), keepsBatch(line) ? line.text("SCPH") : QString()};
         for (const char* field :
              {"SCPH", "CKBM", "CKMC", "HWBH"}) // or it would count as taken from this stock

@@ -1030,6 +1030,19 @@ TEST_P(Sales, GoodsLeaveTheStorehouseThatWasChosen) {
     EXPECT_EQ(stockRow("A1", "B3").number("KYSL"), 1);
 }
 
+TEST_P(Sales, AStorehouseThatWasChosenBindsNoBatchInAnotherShop) {
+    run->execute("insert into BM_BM (BM, MC, FL) values ('02', '东湖店', '*')");
+    run->execute("update KC_KCDTB set BMBM = '02', CKBM = '0201' where YPBM = 'A1'");
+    stock("A1", "B1", 9, 8, 100);
+    Sale sale;
+    sale.startNew();
+    sale.enterScan("6901", asker);
+    type(sale, sale.lines.at(0), "CKBM", "0101");
+    type(sale, sale.lines.at(0), "XS", "5");
+    sale.enter("BMBM", "02", asker);
+    EXPECT_EQ(linesOf(sale), QStringList({"A1 B1 3", "A1 B2 2"}));
+}
+
 TEST_P(Sales, WhoeverShowsHisCardKeepsTheDiscountThatHeWasGiven) {
     run->execute("update BM_WLDW set SYZK = 88, SYJG = '零售价' where BM = '30001'");
     run->execute("update BM_YP set DZ_FLAG = 'T'");
