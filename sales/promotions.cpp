@@ -150,9 +150,9 @@ void Sale::giveSameDrug(const RowView& sold, double pieces, double off) {
         gift.set("ZP", "T");
         proposeBatch(gift);
     }
-    gift.copyFrom(sold, {"JF", "DZ"});       // another customer's price may have other terms
-    if (pieces <= 0 && gift.isEmpty("SCPH")) // in another shop its drug had no batch yet when it came
-        gift.copyFrom(sold, {"SCPH", "SCRQ", "YXQZ", "CKBM", "CKMC", "HWBH", "CBJJ"});
+    gift.copyFrom(sold, {"JF", "DZ"}); // another customer's price may have other terms
+    if (pieces <= 0)
+        placeMoneyOff(gift, sold);
     setGivenQuantity(gift, pieces);
     off = pieces > 0 ? 0 : RoundDecimals(FormDM->AmountDecimals, off);
     gift.set("JE", -off);

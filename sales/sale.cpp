@@ -1023,16 +1023,21 @@ bool Sale::followStock() {
     return true;
 }
 
-// It names a batch of its drug, which may have lacked one when it came.
 void Sale::placeMoneyOff() {
     for (int i = 0; i < lines.count(); ++i) {
         const Row off = lines.at(i);
         if (off.text("CB") != "A" || off.number("SL") != 0 || !isPricedByPromotion(off))
             continue;
-        for (int j = 0; j < lines.count() && off.isEmpty("SCPH"); ++j)
+        for (int j = 0; j < lines.count(); ++j)
             if (const RowView sold = lines.at(j); sold.text("YPBM") == off.text("YPBM"))
-                off.copyFrom(sold, {"SCPH", "SCRQ", "YXQZ", "CKBM", "CKMC", "HWBH", "CBJJ"});
+                placeMoneyOff(off, sold);
     }
+}
+
+// It names a batch of its drug, which may have lacked one when it came, as in another shop.
+void Sale::placeMoneyOff(const Row& off, const RowView& sold) {
+    if (off.isEmpty("SCPH"))
+        off.copyFrom(sold, {"SCPH", "SCRQ", "YXQZ", "CKBM", "CKMC", "HWBH", "CBJJ"});
 }
 
 // The customer may have paid: whatever batches the line gets, its amounts stay.

@@ -108,6 +108,7 @@ private:
     void takeShare(const Row& line, const BatchShare& share);
     bool followStock(const Row& line);
     void placeMoneyOff();
+    static void placeMoneyOff(const Row& off, const RowView& sold);
     void followingStock(const std::function<void()>& step);
     void takeStock(const Row& line, const Dataset& batches);
     void takeBatch(const Row& line, const RowView& stock, bool orDrugCost);

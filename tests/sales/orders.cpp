@@ -183,10 +183,11 @@ TEST_P(Orders, WhatWasOrderedCostsWhatWasAgreed) {
 TEST_P(Orders, ADiscountLowersWhatWasAgreedAndNeverRaisesIt) {
     run->execute("update BM_YP set DZ_FLAG = 'T'");
     FormDM->SalesPriceField = "YJ";
-    for (const auto& [price, agreed] : {std::pair("8.1", 32.4), {"10", 40}}) { // the list says 9
+    for (const auto& [field, typed, agreed] :
+         {std::tuple("DJ", "8.1", 32.4), {"DJ", "10", 40}, {"JE", "20", 20}}) { // the list says 9
         SalesOrder order;
         fill(order, {4});
-        type(order, order.lines.at(0), "DJ", price);
+        type(order, order.lines.at(0), field, typed);
         ASSERT_EQ(audit(order), "");
         Sale sale;
         fill(sale, {});
@@ -194,20 +195,8 @@ TEST_P(Orders, ADiscountLowersWhatWasAgreedAndNeverRaisesIt) {
         for (const auto& [discount, due] :
              {std::pair("100", agreed), {"95", std::min(agreed, 34.2)}, {"50", 18}, {"100", agreed}}) {
             sale.enter("ZDZK", discount, asker);
-            EXPECT_EQ(snapped(sale.head().number("ZHJ")), due) << price << " " << discount;
+            EXPECT_EQ(snapped(sale.head().number("ZHJ")), due) << field << typed << " " << discount;
         }
-    }
-
-    SalesOrder order;
-    fill(order, {4});
-    type(order, order.lines.at(0), "JE", "20");
-    ASSERT_EQ(audit(order), "");
-    Sale sale;
-    fill(sale, {});
-    sale.copyLines("XDD", order.number(), asker);
-    for (const auto& [discount, due] : {std::pair("95", 20), {"50", 18}}) {
-        sale.enter("ZDZK", discount, asker);
-        EXPECT_EQ(snapped(sale.head().number("ZHJ")), due) << "of an agreed amount";
     }
 }
 

@@ -24,6 +24,14 @@ struct Returns : DocumentTest {
         return linesOf(*FormDM->MainConnection,
                        "select LJXF, LJJF, CARD_YE, YUSYE, YINSYE, YINFYE from BM_WLDW where BM = '30001'");
     }
+    // Somebody begins a return, and then the sale is corrected.
+    void saveReturn(SalesReturn& back, Sale& sale) {
+        ASSERT_EQ(audit(sale), "");
+        back.startNew();
+        back.copySale(sale.number());
+        back.save(SaveMode::Button);
+        ASSERT_EQ(unaudit(sale), "");
+    }
 };
 INSTANTIATE_ON_BOTH(Returns);
 
@@ -256,12 +264,8 @@ TEST_P(Returns, PayBackNoMoreThanTheirCorrectedSaleHasCost) {
     sale.enterScan("6901", asker);
     sale.enterScan("+3", asker);
     type(sale, sale.lines.at(0), "JE", "20");
-    ASSERT_EQ(audit(sale), "");
     SalesReturn back;
-    back.startNew();
-    back.copySale(sale.number());
-    back.save(SaveMode::Button);
-    ASSERT_EQ(unaudit(sale), "");
+    saveReturn(back, sale);
     type(sale, sale.lines.at(0), "JE", "10");
     ASSERT_EQ(audit(sale), "");
     back.open(back.number());
@@ -302,12 +306,8 @@ TEST_P(Returns, WhatAnotherOneHasBoughtIsHis) {
     sale.enterPartner("20001", false, asker);
     sale.enterScan("6901", asker);
     sale.enter("TJE", "2", asker);
-    ASSERT_EQ(audit(sale), "");
     SalesReturn back;
-    back.startNew();
-    back.copySale(sale.number());
-    back.save(SaveMode::Button);
-    ASSERT_EQ(unaudit(sale), "");
+    saveReturn(back, sale);
     sale.enterPartner("20002", false, asker);
     sale.enter("TJE", "0", asker);
     ASSERT_EQ(audit(sale), "");
@@ -328,12 +328,8 @@ TEST_P(Returns, ASaleThatWasCorrectedIsCopiedAnew) {
     sale.startNew();
     sale.enterScan("6901", asker);
     sale.enterScan("6903", asker);
-    ASSERT_EQ(audit(sale), "");
     SalesReturn back;
-    back.startNew();
-    back.copySale(sale.number());
-    back.save(SaveMode::Button);
-    ASSERT_EQ(unaudit(sale), "");
+    saveReturn(back, sale);
     sale.removeLine(sale.lines.at(0));
     ASSERT_EQ(audit(sale), "");
     EXPECT_TRUE(audit(back).contains("已有改动")) << "its first line is another drug now";
