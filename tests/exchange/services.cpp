@@ -235,6 +235,20 @@ TEST_P(Services, RowAndDrugNameEachOtherAndNobodyElse) {
     EXPECT_EQ(refusalOf([&] { catalogue.save(); }), "当前行[名称]还没有填呢！");
 }
 
+TEST_P(Services, DrugsKnowTheirRowsOfAListThatComesLater) {
+    run->execute("update BM_YP set YBBM = 'x1' where BM = 'A1'");
+    Dataset list = Dataset::ofTable("YB_YPXX");
+    for (const char* code : {"X1", "X2"}) {
+        const Row row = list.append();
+        row.set("YbCode", code);
+        row.set("YbName", "药");
+    }
+    DrugCatalogue catalogue(insuranceCatalogue);
+    catalogue.add(list);
+    catalogue.save();
+    EXPECT_EQ(text("select max(YbCode || YdCode) from YB_YPXX where YdCode <> ''"), "X1A1");
+}
+
 TEST_P(Services, InsuranceListsAreReadAndUncertainTradesSettled) {
     const QDate today = FormDM->BusinessDate;
     const auto detail = [&] { return insuranceDetail().rows({.period = {today, today}}); };

@@ -141,13 +141,15 @@ TEST_P(Records, AWorkbookBringsWholeRecords) {
     };
     FormDM->DefaultTaxRate = 13;
     DrugRecord drug;
-    Dataset drugs =
-        import(drug, {"MC", "LB", "JLDW", "JJ", "RT"},
-               {{"阿莫西林", "01", "盒", 11.3}, {"布洛芬", "西药", "盒", 10.9, 9}, {"缺单位", "02"}});
+    Dataset drugs = import(drug, {"MC", "LB", "JLDW", "JJ", "RT"},
+                           {{"阿莫西林", "01", "盒", 11.3},
+                            {"布洛芬", "西药", "盒", 10.9, 9},
+                            {"缺单位", "02"},
+                            {"感冒灵", "01", "盒", 11.3, 0}});
     drug.saveAll(drugs);
     const Dataset stored =
         FormDM->MainConnection->select("select BM, JP, RT, JJ, YXQX, JXQX from BM_YP order by BM");
-    ASSERT_EQ(stored.count(), 2);
+    ASSERT_EQ(stored.count(), 3);
     EXPECT_EQ(stored.at(0).text("BM") + stored.at(0).text("JP"), "010001AMXL");
     EXPECT_EQ(stored.at(1).text("BM"), "010002") << "a category may be named";
     EXPECT_GT(stored.at(0).integer("YXQX"), 0) << "or receipts would drop its expiry dates";
@@ -155,6 +157,7 @@ TEST_P(Records, AWorkbookBringsWholeRecords) {
     EXPECT_EQ(stored.at(0).number("RT") + stored.at(1).number("RT"), 22);
     EXPECT_EQ(stored.at(0).number("JJ"), 10) << "it is kept without tax";
     EXPECT_EQ(stored.at(1).number("JJ"), 10);
+    EXPECT_EQ(stored.at(2).number("JJ"), 10) << "a rate of 0 is the usual one";
 
     PartnerRecord partner;
     EXPECT_EQ(import(partner, {"MC", "LB"}, {{"青禾诊所", "201"}}).at(0).integer("DWLX"), 2);

@@ -225,6 +225,17 @@ TEST_F(PagesTest, FieldsComeFromTheDocumentAndWhatItNames) {
     EXPECT_EQ(PageValues(report, 0).text("JE", report.lines.at(0)), QString("5.00"));
 }
 
+TEST_F(PagesTest, AMembersBalanceIsPrintedAlsoByWhoMayNotReachHim) {
+    run.execute(
+        "insert into BM_WLDW (BM, MC, DWLX, SJ, CARD_YE) values ('M1', '张三', 3, '13800000001', 50)");
+    Report report;
+    report.header = namingPartners(Dataset::ofTable("XSD_ZB"));
+    report.header.append().set("DWBM", "M1");
+    run.becomeEmployee("0001");
+    EXPECT_EQ(PageValues(report, 0).text("BM_WLDW.CARD_YE"), QString("50.00"));
+    EXPECT_EQ(PageValues(report, 0).text("BM_WLDW.SJ"), QString());
+}
+
 // Turned by a quarter, a needle or label printer would write them sideways.
 TEST_F(PagesTest, FormsAndLabelsRunThroughThePrinterAsTheyAre) {
     const std::unique_ptr<Pages> both[] = {

@@ -353,6 +353,20 @@ TEST_P(DrugLedger, RestoresAStockRowOnlyFromThePresentBalance) {
     EXPECT_EQ(update({"A2", "01", "0101"}), "请先选择具体的[生产批号]作为条件汇总！");
 }
 
+// Without the right to it the ledger is empty, and so would be the stock.
+TEST_P(DrugLedger, LeavesTheStockOfAShopAloneWhoseRightWasTakenAway) {
+    ReportForm ledger(drugLedger());
+    show(ledger, {"A2", "01", "0101"});
+    for (const auto& [employee, departments, left] :
+         {std::tuple("0007", "'02'", "7 7"), {"0008", "'01'", "20 40"}}) {
+        run->execute("update KC_KCDTB set KCSL = 7, KCJE = 7 where YPBM = 'A2'");
+        run->becomeEmployee(employee, {}, {}, departments, "'KCTZ','SEE_CB'");
+        ledger.run();
+        press(ledger, "tbUpdateKC");
+        EXPECT_EQ(held("YPBM = 'A2'"), left);
+    }
+}
+
 TEST_P(DrugLedger, RestoresEachRowOfALooseDrugThatIsKeptWithoutBatches) {
     run->execute("insert into YP_SPLIT (YPBM, SPLIT_YPBM, SPLIT_NUM, CBBL) values ('A1', 'A2', 10, 100)");
     EXPECT_TRUE(movedBatches("A2").isEmpty());

@@ -782,6 +782,19 @@ TEST_P(Prescriptions, ThePickerStaysWithThePatientWhosePrescriptionWasEntered) {
     EXPECT_EQ(ChoosePrescription(nullptr, {}), "");
 }
 
+TEST_P(Prescriptions, OneThatIsReviewedWhenItIsEnteredIsKnownByItsNumber) {
+    addPharmacist("0002", "林", "执业药师");
+    setDefaultPrescription(registered());
+    dialogHook = [](QDialog& dialog) {
+        if (dialog.objectName() == "TFormXS_CF_Add")
+            return press(dialog, "btSubmit");
+        dialog.findChild<QComboBox*>("ComboBox_SFYS")->setEditText("林");
+        dialog.findChild<QLineEdit*>("Edit_Password")->setText("secret");
+        press(dialog, "btSure");
+    };
+    EXPECT_EQ(stored(RegisterNewPrescription(nullptr, "30001"), "SFZT, SFYS"), "4|林");
+}
+
 TEST_P(Prescriptions, APictureIsShownStampedOnceItHasPassed) {
     installStandins();
     QImage white(200, 100, QImage::Format_RGB32);

@@ -230,6 +230,30 @@ TEST_P(Promotions, ThePackOfAKitsPartIsScannedLikeAnyOther) {
     EXPECT_EQ(audit(sale), "");
 }
 
+TEST_P(Promotions, ThePackOfAKitsPartKeepsItsBatchThoughThatHasNotEnoughForAll) {
+    const QString pack = "8123456000000000000"; // and how many its batch has
+    FormDM->SupervisionCodeRequired = true;
+    run->execute("update BM_YP set JG_FLAG = 'T' where BM = 'A2'");
+    run->execute("insert into YP_KB (YPBM, KBBM, KBSL) values ('M1', 'A2', 2)");
+    run->execute("update BM_YP set KB_FLAG = 'T' where BM = 'M1'");
+    for (const auto& [batch, quantity] : {std::pair("B1", 9), {"B2", 1}}) {
+        run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL, KYSL) values "
+                     "('01', '0101', 'A2', ?, ?, ?)",
+                     {batch, quantity, quantity});
+        run->execute("insert into JG_JGDTB (DJLX, DJID, YPBM, SCPH, CODE, BMBM, ZT, SH) values "
+                     "('RKD', '1', 'A2', ?, ?, '01', 1, 'T')",
+                     {batch, pack + QString::number(quantity)});
+    }
+    Sale sale;
+    sale.startNew();
+    scan(sale, {"6903", pack + "1", "6904"});
+    EXPECT_EQ(sale.lines.at(1).text("SCPH"), "B2");
+    scan(sale, {pack + "9"});
+    EXPECT_EQ(audit(sale), "");
+    EXPECT_EQ(stock("A2", "B1").number("KYSL"), 8);
+    EXPECT_EQ(stock("A2", "B2").number("KYSL"), 0);
+}
+
 TEST_P(Promotions, APackThatCameWithADrugIsForSaleAgainWithoutIt) {
     const QString pack = "81234560000000000001";
     run->execute("update BM_YP set JG_FLAG = 'T' where BM = 'A1'");

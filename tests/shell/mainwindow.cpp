@@ -283,4 +283,15 @@ TEST_F(MainWindow, RightsAreSavedForWhoeverIsMarked) {
     EXPECT_TRUE(boxes.last().startsWith("保存失败！"));
 }
 
+TEST_F(MainWindow, WhoHasNoRightsToGiveOpensNobodyElses) {
+    FormDM->MainConnection->execute(
+        "insert into BM_YG (BM, MC, BMBM, QY_FLAG) values ('0002', '王芳', '01', 'F')");
+    for (const auto& [employee, shown] : {std::pair("0001", "0001"), {"0002", ""}, {"0000", ""}}) {
+        TFormSetupQX form(nullptr, employee);
+        const QTreeWidgetItem* marked = find<QTreeWidget>(form, "holders").currentItem();
+        EXPECT_EQ(marked ? marked->text(0).section(' ', -1) : QString(), shown);
+        EXPECT_EQ(find<QTreeWidget>(form, "menus").isEnabled(), marked != nullptr);
+    }
+}
+
 } // namespace

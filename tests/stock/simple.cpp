@@ -57,6 +57,23 @@ TEST_P(SimpleStock, ALossTakesTheEarliestExpiryFirst) {
     EXPECT_EQ(loss.lines.current().text("BSYY"), "破损") << "mostly it is the same reason again";
 }
 
+TEST_P(SimpleStock, AnotherStorehouseLosesTheChosenBatchWhereItHasSome) {
+    run->execute("insert into BM_CK (BM, MC, BMBM, QY_FLAG) values ('0101', '常温库', '01', 'T'), "
+                 "('0102', '冷库', '01', 'T') on conflict do nothing");
+    run->execute("update KC_KCDTB set CKBM = '0102' where SCPH = 'B2'");
+    addStock("A1", "B2", 5, 3, FormDM->BusinessDate.addDays(90));
+    addStock("A1", "B3", 5, 3, FormDM->BusinessDate.addDays(20));
+    run->execute("update KC_KCDTB set CKBM = '0102' where SCPH = 'B3'");
+    for (const auto& [chosen, lost] : {std::pair("B2", "B2"), {"B1", "B3"}}) {
+        SimpleStockDocument loss(lossKind);
+        open(loss);
+        loss.enterScan("6901", asker);
+        type(loss, loss.lines.at(0), "SCPH", chosen);
+        loss.enter("CKBM", "0102", asker);
+        EXPECT_EQ(loss.lines.at(0).text("SCPH"), lost);
+    }
+}
+
 TEST_P(SimpleStock, MoreThanThereIsNeedsABatch) {
     SimpleStockDocument loss(lossKind);
     open(loss);
