@@ -176,17 +176,19 @@ void Sale::readPromotions() {
             marksFor(begun.size()),
         QVariantList{stockDepartment(), day, day} + QVariantList(begun.begin(), begun.end()), "BM_ZPCX");
 
-    discountDay_ = {};
+    const DiscountDay before = std::exchange(discountDay_, {});
     const RowView option = FormDM->Options();
-    if (!option.flag("QCDZ_QY"))
-        return;
     const bool isToday = option.text("SYRQ1").contains(QString::number(day.dayOfWeek() % 7)) ||
                          option.text("SYRQ2").split(',').contains(QString::number(day.day()));
-    if (!isToday || !holdsRight(option.text("SYBM"), stockDepartment()))
+    if (option.flag("QCDZ_QY") && isToday && holdsRight(option.text("SYBM"), stockDepartment())) {
+        discountDay_.rate = option.number("QCDZ_BL") > 0 ? option.number("QCDZ_BL") : 100;
+        discountDay_.membersOnly = option.flag("QCDZ_VIP");
+        discountDay_.pointsMultiple = option.number("QCDZ_JFBS");
+    }
+    if (discountDay_ == before || head().number("ZDZK") != 100) // a typed discount stays
         return;
-    discountDay_.rate = option.number("QCDZ_BL") > 0 ? option.number("QCDZ_BL") : 100;
-    discountDay_.membersOnly = option.flag("QCDZ_VIP");
-    discountDay_.pointsMultiple = option.number("QCDZ_JFBS");
+    discount_ = 100;
+    applyPriceLevel();
 }
 
 // A till waits with an empty sale, perhaps for hours: what was decided meanwhile holds for its first drug.
@@ -194,13 +196,8 @@ void Sale::renewPromotions() {
     for (int i = 0; i < lines.count(); ++i)
         if (!lines.at(i).isEmpty("YPBM"))
             return;
-    const DiscountDay before = discountDay_;
     FormDM->Renew();
     readPromotions();
-    if (discountDay_ == before || head().number("ZDZK") != 100) // a typed discount stays
-        return;
-    discount_ = 100;
-    applyPriceLevel();
 }
 
 void Sale::applyPriceLevel() {

@@ -650,6 +650,24 @@ TEST_P(Sales, AWaitingTillHonoursWhatWasDecidedMeanwhile) {
     EXPECT_EQ(sale.head().number("YJS"), 2);
 }
 
+TEST_P(Sales, ADiscountDayHoldsInItsOwnShop) {
+    run->execute("insert into BM_BM (BM, MC, FL) values ('02', '分店', '*')");
+    run->execute(
+        "insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL, KYSL) values ('02', '0201', 'M1', '', 9, 9)");
+    run->execute("update GG_XTBL set QCDZ_QY = 'T', QCDZ_VIP = 'F', QCDZ_BL = 50, SYRQ1 = '1234560'");
+    for (const auto& [discounted, due] : {std::pair("'01'", 2), {"'02'", 1}})
+        for (const bool shopFirst : {true, false}) {
+            run->execute("update GG_XTBL set SYBM = ?", {discounted});
+            Sale sale;
+            sale.startNew();
+            if (shopFirst)
+                sale.enter("BMBM", "02", asker);
+            sale.enterScan("6903", asker);
+            sale.enter("BMBM", "02", asker);
+            EXPECT_EQ(sale.head().number("YJS"), due) << discounted << shopFirst;
+        }
+}
+
 TEST_P(Sales, WhatCannotBeSoldIsRefusedBeforeAnybodyPays) {
     Sale sale;
     setUpCounter(sale);
