@@ -268,12 +268,15 @@ void SalesReturn::copySale(const QString& number) {
     if (missing == 0)
         throw Failure("该销售出库单已引用！");
     requireSamePartner(sale.text("DWBM"));
-    const bool isOther = sale.text("DWBM") != head().text("DWBM");
+    const QString former = head().text("DWBM");
     head().copyFrom(sale, {"DWBM", "DWMC"});
     if (!showCustomer(sale.text("DWBM")))
         throw Failure("参考单据中的客户不存在！");
-    if (isOther)
-        repriceLines(); // those that were typed
+    if (sale.text("DWBM") != former) { // the lines that were typed are his, too
+        memberCard.clear();
+        takeType(customer(), former, options.type);
+        takePriceLevel();
+    }
 
     const bool sameDepartment = OwningDeptCode(sale.text("BMBM")) == stockDepartment();
     if (sameDepartment && sourcesOf("XSD").isEmpty()) { // whose turnover and commission go back, too

@@ -114,6 +114,29 @@ TEST_P(Returns, WhatWasAgreedOnBeforeStaysWhenASaleIsCopied) {
     EXPECT_EQ(back.head().number("YJS"), 12.5);
 }
 
+TEST_P(Returns, TermsOfWhoeverWasNamedBeforeEndWithTheCopy) {
+    run->execute("insert into BM_WLDW (BM, MC, DWLX) values ('20001', '诊所', 2)");
+    run->execute("update BM_YP set DZ_FLAG = 'T', PFJ = 1");
+    run->execute("update BM_WLDW set SYZK = 50 where BM = '30001'");
+    FormDM->SalesPriceField = "YJ";
+    Sale sale;
+    sale.startNew();
+    sale.enterScan("6901", asker);
+    ASSERT_EQ(audit(sale), "");
+    for (const auto& [former, type] : {std::pair("30001", "零售"), {"20001", "批发"}}) {
+        SalesReturn back;
+        back.startNew();
+        back.enterPartner(former, false, asker);
+        back.enter("LX", type, asker);
+        back.enterScan("6903", asker);
+        EXPECT_EQ(back.head().number("YJS"), 1);
+        back.copySale(sale.number());
+        back.enterScan("6902", asker);
+        EXPECT_EQ(back.head().number("YJS"), 2 + 12 + 9) << former;
+        EXPECT_EQ(back.head().text("LX"), "零售");
+    }
+}
+
 TEST_P(Returns, PointsThatWereSpentAreAskedFor) {
     run->execute("update BM_YP set JF_FLAG = 'T' where BM = 'A1'");
     Sale sale;
