@@ -23,6 +23,13 @@ QString nameOf(const QString& kind, const QString& number) {
     return title + (number.isEmpty() ? QString() : "(" + number + ")");
 }
 
+// Whether the prescription has the drug, or a package whose loose units it is.
+QString isPrescribed(const QString& drug, const QString& prescription) {
+    return QString("exists (select 1 from CFD_MX P left join YP_SPLIT U on U.YPBM = P.YPBM where P.ID = %2 "
+                   "and %1 in (P.YPBM, U.SPLIT_YPBM))")
+        .arg(drug, prescription);
+}
+
 // Another audited document that names the source. A document that isn't stored may still get another number.
 // A sale of whose prescribed drugs nothing is left has freed the prescription; so has one that had others
 // instead, once all are back.
@@ -30,9 +37,9 @@ RowView otherUser(Database& database, const RowView& source, bool isStored, Data
     const QString left = "round(M.SL - coalesce(M.YTSL, 0), 4)";
     found = database.select(
         "select DJLX, DJID from GG_DJLY L where LYLX = ? and LYID = ? and SH = 'T' and not (DJLX = ? and "
-        "DJID = ?) and (LYLX <> 'CFD' or DJLX <> 'XSD' or coalesce((select coalesce(max(case when M.YPBM in "
-        "(select P.YPBM from CFD_MX P where P.ID = L.LYID) then " +
-            left + " end), max(" + left + ")) from XSD_MX M where M.ID = L.DJID), 1) > 0) limit 1",
+        "DJID = ?) and (LYLX <> 'CFD' or DJLX <> 'XSD' or coalesce((select coalesce(max(case when " +
+            isPrescribed("M.YPBM", "L.LYID") + " then " + left + " end), max(" + left +
+            ")) from XSD_MX M where M.ID = L.DJID), 1) > 0) limit 1",
         {source.value("LYLX"), source.value("LYID"), source.value("DJLX"),
          isStored ? source.text("DJID") : ""},
         "GG_DJLY");
@@ -204,16 +211,14 @@ void claimMade(Transaction& transaction, Dataset& sources, const QString& kind, 
 }
 
 void reclaimPrescription(Transaction& transaction, const QString& sale, const QString& salesReturn) {
-    const QString prescribed = "YPBM in (select P.YPBM from CFD_MX P where P.ID = GG_DJLY.LYID)";
     Dataset sources;
     sources.open(
         transaction.database(), "GG_DJLY",
         "DJLX = 'XSD' and DJID = ? and LYLX = 'CFD' and (exists (select 1 from XTD_MX M where M.ID = ? and "
-        "M.LYID = GG_DJLY.DJID and M." +
-            prescribed +
-            ") or not exists (select 1 from XSD_MX S where "
-            "S.ID = GG_DJLY.DJID and S." +
-            prescribed + "))",
+        "M.LYID = GG_DJLY.DJID and " +
+            isPrescribed("M.YPBM", "GG_DJLY.LYID") +
+            ") or not exists (select 1 from XSD_MX S where S.ID = GG_DJLY.DJID and " +
+            isPrescribed("S.YPBM", "GG_DJLY.LYID") + "))",
         {sale, salesReturn});
     claimSources(transaction, Posting::Audit, sources);
 }

@@ -450,6 +450,29 @@ void Sale::sell(const RowView& drug, DrugEntry entry, const Pack& pack, Asker& a
     lineChanged(line);
 }
 
+// What a prescription says of a drug. Its packages are handed out whole or in loose units, not both.
+static double leftFor(const QString& drug, const Dataset& said,
+                      const std::function<double(const QString& drug)>& sold) {
+    const auto wanted = [&](const QString& drug) {
+        const RowView line = said.find({{"YPBM", drug}});
+        return line ? line.number("SL") : 0;
+    };
+    double left = wanted(drug), opened = 0;
+    const Dataset units =
+        FormDM->MainConnection->select("select YPBM, SPLIT_YPBM, SPLIT_NUM from YP_SPLIT where SPLIT_NUM > 0 "
+                                       "and (YPBM = ? or SPLIT_YPBM = ?)",
+                                       {drug, drug}, "YP_SPLIT");
+    for (int i = 0; i < units.count(); ++i) {
+        const QString package = units.at(i).text("YPBM"), unit = units.at(i).text("SPLIT_YPBM");
+        const double size = units.at(i).number("SPLIT_NUM");
+        if (package == drug)
+            opened = std::max(opened, (sold(unit) - wanted(unit)) / size);
+        else
+            left += size * std::max(0.0, wanted(package) - sold(package));
+    }
+    return left - opened;
+}
+
 // "" unless the drug is sold on prescription alone, and those of this sale say less than the quantity.
 bool Sale::needsPrescription(const RowView& drug) const {
     const QString type = drug.text("YPLX");
@@ -460,16 +483,17 @@ bool Sale::needsPrescription(const RowView& drug) const {
 QString Sale::prescriptionRefusal(const RowView& drug, const QString& code, double quantity) const {
     if (!needsPrescription(drug))
         return {};
+    const auto sold = [this](const QString& drug) {
+        const RowView line = lines.find({{"YPBM", drug}});
+        return line ? boughtWith(line, "YPBM", "XS") : 0;
+    };
     double prescribed = 0;
     for (const QString& prescription : sourcesOf("CFD")) {
-        // Packages may be handed out in loose units.
         const Dataset said = FormDM->MainConnection->select(
-            "select count(*) as XH, sum(case when M.YPBM = ? then M.SL else M.SL * S.SPLIT_NUM end) as SL "
-            "from CFD_MX M left join YP_SPLIT S on S.YPBM = M.YPBM and S.SPLIT_YPBM = ? where M.ID = ?",
-            {code, code, prescription}, "CFD_MX");
-        if (said.at(0).integer("XH") == 0) // only photographed: the pharmacist has read what it says
+            "select YPBM, sum(SL) as SL from CFD_MX where ID = ? group by YPBM", {prescription}, "CFD_MX");
+        if (said.isEmpty()) // only photographed: the pharmacist has read what it says
             return {};
-        prescribed += said.at(0).number("SL");
+        prescribed += leftFor(code, said, sold);
     }
     if (prescribed > 0 && snapped(quantity - prescribed) <= 0)
         return {};

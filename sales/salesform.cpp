@@ -110,25 +110,38 @@ static void sellLoose(QWidget* owner, Sale& sale, Asker& asker) {
     const auto unpacked = unpackQuickly(owner, sale.department(), drug);
     if (!unpacked)
         return;
-    const bool takesPlace = drug == unpacked->package && sale.mayRemoveDrugs();
-    if (sale.lines.find({{"YPBM", unpacked->loose}, {"CB", "A"}, {"SCPH", ""}})) {
+    const bool takesPlace = drug == unpacked->package && sale.mayRemoveDrugs(),
+               isPrescribed = takesPlace && package.text("LYLX") == "CFD";
+    if (const Row lacking = sale.lines.find({{"YPBM", unpacked->loose}, {"CB", "A"}, {"SCPH", ""}})) {
+        if (isPrescribed)
+            sale.tie(lacking, "CFD", package.text("LYID"), package.integer("LYXH"));
         if (takesPlace)
             sale.removeLine(package);
         sale.followStock();
         return;
     }
-    const bool isPrescribed = takesPlace && package.text("LYLX") == "CFD";
-    if (!drug.isEmpty() && (!takesPlace || isPrescribed))
-        sale.appendLine();
-    if (!sale.enterDrug(unpacked->loose, DrugEntry::Picked, asker))
-        return;
-    const Row loose = sale.lines.current();
-    if (loose.text("SCPH") != unpacked->batch)
-        sale.enter(loose, "SCPH", unpacked->batch, asker);
-    if (!isPrescribed)
-        return;
-    sale.tie(loose, "CFD", package.text("LYID"), package.integer("LYXH"));
-    sale.removeLine(package);
+    const auto takeBack = sale.undoing();
+    const QVariant quantity = package ? package.value("XS") : QVariant();
+    try {
+        if (takesPlace) // or its prescription would be used up already
+            package.set("XS", 0);
+        if (!drug.isEmpty() && (!takesPlace || isPrescribed))
+            sale.appendLine();
+        if (!sale.enterDrug(unpacked->loose, DrugEntry::Picked, asker))
+            return takeBack();
+        const Row loose = sale.lines.current();
+        if (loose.text("SCPH") != unpacked->batch)
+            sale.enter(loose, "SCPH", unpacked->batch, asker);
+        if (isPrescribed) {
+            sale.tie(loose, "CFD", package.text("LYID"), package.integer("LYXH"));
+            sale.removeLine(package);
+        } else if (takesPlace && package.text("YPBM") == drug) { // it came with another drug
+            package.set("XS", quantity);
+        }
+    } catch (const Failure&) {
+        takeBack();
+        throw;
+    }
 }
 
 SalesForm::SalesForm(std::unique_ptr<SalesDocument> document, const DocumentLayout& layout, QWidget* parent)

@@ -190,6 +190,21 @@ TEST_P(Counter, PiecesThatWereLackingTakeAnOpenedPackage) {
     unpackQuickly = usual;
 }
 
+TEST_P(Counter, APackageThatCameWithAnotherDrugStaysWhenOneIsOpened) {
+    const auto usual = std::exchange(unpackQuickly, [](auto...) { return Unpacked{"M1", "A1", "B2"}; });
+    run->execute("update BM_YP set KB_FLAG = 'T' where BM = 'N1'");
+    run->execute("insert into YP_KB (YPBM, XH, KBBM, KBSL) values ('N1', 1, 'M1', 2)");
+    show(form = new TFormXS_XSD_POS(nullptr));
+    form->begin({});
+    Dataset& lines = form->document().lines;
+    enter("6904");
+    lines.setCurrent(lines.find({{"YPBM", "M1"}}));
+    form->findChild<QAction*>("tbCL")->trigger();
+    ASSERT_EQ(lines.count(), 3);
+    EXPECT_EQ(lines.find({{"YPBM", "M1"}}).number("XS"), 2);
+    unpackQuickly = usual;
+}
+
 TEST_P(Counter, ThePiecesOfAPrescribedPackageAreWhatWasPrescribed) {
     const auto usual = std::exchange(unpackQuickly, [](auto...) { return Unpacked{"M1", "A1", "B2"}; });
     for (const char* sql : {"update BM_YP set YPLX = '处方药'", "update GG_XTBL set CF_NEED = 'T'",
@@ -210,6 +225,17 @@ TEST_P(Counter, ThePiecesOfAPrescribedPackageAreWhatWasPrescribed) {
     EXPECT_EQ(sale.lines.sum("SL"), 4);
     enter("+5");
     EXPECT_TRUE(lastSaid().contains("大于处方数量(4)"));
+
+    // Some of the pieces were on the sale already, and lacking.
+    run->execute("update GG_XTBL set CF_NEED = 'F'");
+    form->begin({});
+    sale.takePrescription("P1", asker);
+    enter("6901");
+    enter("+10");
+    sale.lines.setCurrent(sale.lines.at(0));
+    form->findChild<QAction*>("tbCL")->trigger();
+    EXPECT_EQ(sale.lines.sum("SL"), 10);
+    EXPECT_EQ(sale.head().text("ID_CFD"), "P1");
     unpackQuickly = usual;
 }
 

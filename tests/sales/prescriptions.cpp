@@ -13,6 +13,7 @@
 #include "sales/prescriptions/registerform.h"
 #include "sales/prescriptions/sold.h"
 #include "sales/sale.h"
+#include "sales/salesreturn.h"
 #include "tests/support/documents/documenttest.h"
 #include "tests/support/refusal.h"
 #include "tests/support/standins.h"
@@ -485,6 +486,38 @@ TEST_P(Prescriptions, OpenTheWayToTheirOwnDrugsAndNoMoreOfThem) {
     const QString disabled = passed({{"A1", 1}});
     run->execute("update BM_YP set QY_FLAG = 'F'");
     EXPECT_TRUE(refusalOf([&] { sale.takePrescription(disabled, asker); }).contains("已停用"));
+}
+
+TEST_P(Prescriptions, ABoxIsHandedOutWholeOrInItsLooseUnits) {
+    run->execute("update GG_XTBL set CF_NEED = 'T'");
+    run->execute("update BM_YP set YPLX = '处方药' where BM = 'M1'");
+    run->execute("insert into YP_SPLIT (YPBM, SPLIT_YPBM, SPLIT_NUM) values ('A1', 'M1', 4)");
+    const QString number = passed({{"A1", 2}, {"A2", 1}});
+    Sale sale, next;
+    sale.startNew();
+    sale.takePrescription(number, asker);
+    EXPECT_NE(refusalOf([&] { sale.enterScan("6903", asker); }), "") << "both boxes are on the sale";
+    type(sale, sale.lines.at(0), "XS", "1");
+    sale.enterScan("6903", asker);
+    EXPECT_TRUE(refusalOf([&] { sale.enterScan("+5", asker); }).contains("大于处方数量(4)"));
+    sale.enterScan("+4", asker);
+    EXPECT_TRUE(refusalOf([&] { type(sale, sale.lines.at(0), "XS", "2"); }).contains("大于处方数量(1)"));
+    sale.removeLine(sale.lines.at(0));
+    ASSERT_EQ(audit(sale), "");
+    ASSERT_EQ(unaudit(sale), "");
+    sale.enterScan("6901", asker);
+    EXPECT_NE(refusalOf([&] { sale.enterScan("+2", asker); }), "") << "one was opened";
+    sale.removeLine(sale.lines.current());
+    ASSERT_EQ(audit(sale), "");
+
+    SalesReturn back;
+    back.startNew();
+    back.copySale(sale.number());
+    back.removeLine(back.lines.find({{"YPBM", "M1"}}));
+    ASSERT_EQ(audit(back), "");
+    next.startNew();
+    EXPECT_TRUE(refusalOf([&] { next.takePrescription(number, asker); }).contains("不能再次引用"))
+        << "the loose units were kept";
 }
 
 TEST_P(Prescriptions, ARefusedOrCancelledOneLeavesTheSaleAsItWas) {
