@@ -84,7 +84,7 @@ Dataset tracedToOrders(Database& database, Dataset delivered) {
 }
 
 // What was copied from an order belongs to that one, and first to the same line: another may cost less, or
-// nothing.
+// nothing. Of an order that hasn't come from its store yet, nothing belongs to others.
 void deliverCopied(Dataset& lines, const Dataset& delivered, QMap<QString, double>& quantities,
                    const Ordered& ordered, bool takesBack) {
     for (int i = 0; i < delivered.count(); ++i) {
@@ -97,7 +97,8 @@ void deliverCopied(Dataset& lines, const Dataset& delivered, QMap<QString, doubl
             own, [&](const Row& line) { return line.value("XH") == copy.value("LYXH"); });
         double& left = quantities[copy.text("YPBM")];
         const double share = std::max(0.0, std::min(copy.number("SL"), left));
-        left = snapped(left - share + deliver(own, share, ordered, takesBack));
+        const bool isHere = bool(lines.find({{"ID", copy.value("LYID")}}));
+        left = snapped(left - share + (isHere ? deliver(own, share, ordered, takesBack) : 0));
     }
 }
 
@@ -160,10 +161,15 @@ Dataset deliverOrdered(const Booking& booking, const Ordered& ordered, const QSt
 }
 
 Dataset earlierDeliveries(Database& database, const QString& kind, const QString& order) {
-    return database.select(QString("select M.YPBM, M.SL, M.LYLX, M.LYID, M.LYXH from %1_ZB Z join %1_MX M on "
-                                   "M.ID = Z.ID where Z.ID_DHD = ? and Z.SH = 'T'")
-                               .arg(kind),
-                           {order}, kind + "_MX");
+    // A receipt may name its acceptance instead.
+    return database.select(
+        QString(
+            "with recursive B (DJLX, DJID) as (select DJLX, DJID from GG_DJLY where LYLX = ? and LYID = ? "
+            "union select L.DJLX, L.DJID from GG_DJLY L join B on L.LYLX = B.DJLX and L.LYID = B.DJID) "
+            "select M.YPBM, M.SL, M.LYLX, M.LYID, M.LYXH from %1_ZB Z join %1_MX M on M.ID = Z.ID "
+            "where Z.SH = 'T' and Z.ID in (select DJID from B where DJLX = '%1')")
+            .arg(kind),
+        {kind == "XSD" ? "XDD" : "DHD", order}, kind + "_MX");
 }
 
 bool acceptExcess(Asker& asker, const Ordered& ordered, const QStringList& orders, const Dataset& delivered) {

@@ -176,6 +176,22 @@ TEST_P(StoresBusiness, WhatComesLaterKnowsWhatWasReturnedOrDeliveredOfIt) {
     EXPECT_EQ(there("select YDSL, WDSL from DHD_MX order by XH"), "5 0\n0 5");
 }
 
+// The till sends its sales, and the back office its orders.
+TEST_P(StoresBusiness, OrdersThatComeLaterKnowWhichOfThemASaleHasDelivered) {
+    add("XSD_ZB", "'ID':'S1','DWBM':'K1','ID_DHD':'O1'");
+    for (const auto& [order, quantity] : {std::pair(QString("1"), QString("5")), {"2", "3"}}) {
+        const QString drug = "'YPBM':'A1','CB':'A','SL':" + quantity;
+        add("XDD_ZB", "'ID':'O" + order + "','DWBM':'K1'");
+        add("XDD_MX", "'ID':'O" + order + "','XH':1,'YFSL':" + quantity + ',' + drug);
+        add("XSD_MX", "'ID':'S1','XH':" + order +
+                          ",'SCPH':'B1','CKBM':'0101','LYLX':'XDD','LYXH':1,'LYID':'O" + order + "'," + drug);
+    }
+    EXPECT_EQ(office->upload({{{"XSD_ZB", "销售出库单"}}, today}), "");
+    EXPECT_EQ(office->upload(request()), "");
+    EXPECT_EQ(there("select ID, YFSL, WFSL from XDD_MX order by ID"), "O1 5 0\nO2 3 0");
+    EXPECT_EQ(there("select sum(YDSL) from KC_KCDTB"), "0");
+}
+
 // By upload and by file, each from the beginning.
 void StoresBusiness::bothWays(const std::function<void(const Sender&)>& chain) {
     for (const auto way : {&HeadOffice::upload, &HeadOffice::receiveByFile}) {
