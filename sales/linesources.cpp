@@ -167,7 +167,6 @@ void Sale::takePrescription(const QString& number, Asker& asker) {
     const auto takeBack = undoing();
     if (!dropSignature(asker))
         return;
-    markup_ = prescription.number("BL");
     try {
         for (int i = lines.count() - 1; i >= 0; --i)
             if (!isOrdered(lines.at(i)))
@@ -177,6 +176,7 @@ void Sale::takePrescription(const QString& number, Asker& asker) {
         requireSource(database, kind.code, "CFD", number);
         addSource(sources, kind.code, this->number(), "CFD", number);
         markSources(head(), kind.code, sources);
+        markup_ = prescription.number("BL");
         leaveOutOrdered(prescribed);
         addLines(prescribed, drugs);
     } catch (const Failure&) {
@@ -208,6 +208,7 @@ void Sale::dropPrescriptions() {
         if (sources.at(i).text("LYLX") == "CFD")
             sources.remove(sources.at(i));
     markSources(head(), kind.code, sources);
+    markup_ = 0;
 }
 
 // What somebody has put on the sale besides, and would go without a word.
@@ -223,10 +224,12 @@ QStringList Sale::notPrescribed(const Dataset& drugs) const {
     return names;
 }
 
-// The patient goes with his prescription.
+// The patient goes with his prescription, and so does what it adds to each price.
 void Sale::sourceDropped(const QString& sourceKind) {
-    if (sourceKind == "CFD")
-        forgetBuyer();
+    if (sourceKind != "CFD")
+        return;
+    forgetBuyer();
+    markup_ = 0;
 }
 
 // The patient, unless a drug needs an identity that the prescription lacks.

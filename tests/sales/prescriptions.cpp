@@ -647,6 +647,21 @@ TEST_P(Prescriptions, AGeneratedOneGoesWithItsReason) {
     EXPECT_EQ(generated(), "") << "the customer has brought his";
 }
 
+TEST_P(Prescriptions, WhatOneAddsToEachPriceGoesWithIt) {
+    run->execute("update GG_XTBL set GenerateCFD_HT = 'T'");
+    setDefaultPrescription(registered());
+    Sale sale;
+    sale.startNew();
+    sale.takePrescription(passed({{"A1", 1}}, "25"), asker);
+    sale.removeLine(sale.lines.at(0));
+    sale.enterScan("6901", asker);
+    ASSERT_EQ(audit(sale), "");
+    advance(sale.head().text("ID_CFD"), StateChange::verdict({"林药师"}));
+    ASSERT_EQ(unaudit(sale), "");
+    sale.enterScan("6903", asker);
+    EXPECT_EQ(linesOf(sale), "A1 B1 1 12 M1  1 2") << "it has a generated one now";
+}
+
 TEST_P(Prescriptions, TheDefaultOutlastsTheSaleThatItWasGeneratedFor) {
     run->execute("update GG_XTBL set GenerateCFD_HT = 'T'");
     setDefaultPrescription(registered());
