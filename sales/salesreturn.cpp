@@ -188,7 +188,7 @@ void SalesReturn::cellChanged(const Row& line, const QString& field) {
 }
 
 void SalesReturn::takeDrug(const RowView& drug, DrugEntry entry, Asker& asker) {
-    if (const Row repeated = repeatedLine(drug.text("BM"), entry)) {
+    if (const Row repeated = repeatedLine(drug, entry)) {
         lines.setCurrent(repeated);
         enter(repeated, "XS", ShortestNumber(repeated.number("XS") + 1), asker);
         return;
@@ -201,9 +201,14 @@ void SalesReturn::takeDrug(const RowView& drug, DrugEntry entry, Asker& asker) {
     recalculateTotals();
 }
 
-Row SalesReturn::repeatedLine(const QString& drug, DrugEntry entry) {
+// A piece that nobody gets money for makes the next one no gift.
+Row SalesReturn::repeatedLine(const RowView& drug, DrugEntry entry) {
     const bool scanned = entry == DrugEntry::Scanned || entry == DrugEntry::SupervisionCode;
-    return options.mergesRepeated && scanned ? lines.find({{"YPBM", drug}}) : Row();
+    for (int i = 0; i < lines.count() && options.mergesRepeated && scanned; ++i)
+        if (const Row line = lines.at(i);
+            line.text("YPBM") == drug.text("BM") && line.flag("ZP") == drug.flag("ZP_FLAG"))
+            return line;
+    return {};
 }
 
 bool SalesReturn::takeCode(const QString& code, DrugEntry entry, Asker& asker) {

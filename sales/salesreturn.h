@@ -52,7 +52,7 @@ protected:
     QList<StockMove> stockMoves(const RowView& line) const override;
 
 private:
-    Row repeatedLine(const QString& drug, DrugEntry entry);
+    Row repeatedLine(const RowView& drug, DrugEntry entry);
     void takeBatch(const Row& line, const RowView& stock);
     void copyLine(const RowView& sold, bool sameDepartment);
     void takeMethodOf(const RowView& sale);

@@ -44,6 +44,18 @@ TEST_P(Returns, EachDoseHasItsGifts) {
     EXPECT_EQ(back.lines.at(0).number("SL"), 3);
 }
 
+TEST_P(Returns, APieceThatWasGivenAwayMakesTheNextOneNoGift) {
+    SalesReturn back;
+    back.options.mergesRepeated = true;
+    back.startNew();
+    back.enterScan("6903", asker);
+    type(back, back.lines.at(0), "ZP", "T");
+    for (int piece = 0; piece < 2; ++piece)
+        back.enterScan("6903", asker);
+    ASSERT_EQ(back.lines.count(), 2);
+    EXPECT_EQ(back.head().number("YJS"), 4);
+}
+
 TEST_P(Returns, ASaleComesBackAsItWentOut) {
     run->execute("update BM_YP set JF_FLAG = 'T' where BM = 'A1'");
     const QString before = figures();
