@@ -99,12 +99,12 @@ Row addSource(Dataset& sources, const QString& kind, const QString& number, cons
 bool restOn(Database& database, const Dataset& lines, const RowView& source) {
     if (lines.find({{"LYLX", source.value("LYLX")}, {"LYID", source.value("LYID")}}))
         return true;
-    if (source.text("LYLX") != "CFD" || !lines.find({{"LYLX", "XDD"}}))
+    if (source.text("LYLX") != "CFD")
         return false;
     const Dataset drugs =
         database.select("select distinct YPBM from CFD_MX where ID = ?", {source.value("LYID")}, "CFD_MX");
     for (int i = 0; i < drugs.count(); ++i)
-        if (lines.find({{"LYLX", "XDD"}, {"YPBM", drugs.at(i).value("YPBM")}}))
+        if (lines.find({{"YPBM", drugs.at(i).value("YPBM")}}))
             return true;
     return false;
 }

@@ -13,7 +13,7 @@ inline bool isBill(const QString& kind) {
 Row addSource(Dataset& sources, const QString& kind, const QString& number, const QString& sourceKind,
               const QString& source);
 
-// Whether any of the lines was copied from the source, or delivers an ordered drug that it prescribes.
+// Whether any of the lines was copied from the source, or has a drug that it prescribes.
 bool restOn(Database& database, const Dataset& lines, const RowView& source);
 
 // Some headers repeat a source in a field of their own.

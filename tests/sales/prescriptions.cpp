@@ -488,6 +488,19 @@ TEST_P(Prescriptions, OpenTheWayToTheirOwnDrugsAndNoMoreOfThem) {
     EXPECT_TRUE(refusalOf([&] { sale.takePrescription(disabled, asker); }).contains("已停用"));
 }
 
+TEST_P(Prescriptions, StayWhileAnyOfTheirDrugsIsOnTheSale) {
+    run->execute("update GG_XTBL set CF_NEED = 'T'");
+    const QString number = passed({{"A1", 2}});
+    Sale sale;
+    sale.startNew();
+    sale.takePrescription(number, asker);
+    type(sale, sale.lines.at(0), "XS", "1");
+    sale.enterScan("6901", asker); // the box that is on the counter
+    sale.removeLine(sale.lines.at(0));
+    EXPECT_EQ(sale.head().text("ID_CFD") + sale.head().text("DWMC"), number + "张三");
+    EXPECT_EQ(audit(sale), "");
+}
+
 TEST_P(Prescriptions, ABoxIsHandedOutWholeOrInItsLooseUnits) {
     run->execute("update GG_XTBL set CF_NEED = 'T'");
     run->execute("update BM_YP set YPLX = '处方药' where BM = 'M1'");
