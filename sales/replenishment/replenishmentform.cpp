@@ -61,12 +61,13 @@ const QSize windowSize(1180, 600);
 
 } // namespace
 
-// Each cashier has a list of his own.
+// Each cashier has a list of his own, besides those that he has made from orders.
 void showKeptReplenishment(QWidget* owner) {
     const Condition own = isNameOf("ZDR", FormDM->UserCode);
     showReplenishment(
         owner,
-        FormDM->MainConnection->value("select max(ID) from BHD_ZB where SH = 'F' and " + own.sql, own.values)
+        FormDM->MainConnection
+            ->value("select max(ID) from BHD_ZB where SH = 'F' and ID_XDD = '' and " + own.sql, own.values)
             .toString());
 }
 

@@ -7,6 +7,7 @@
 #include "sales/buyeridentity.h"
 #include "sales/discount/signeddiscount.h"
 #include "sales/overdue.h"
+#include "sales/replenishment/replenishmentform.h"
 #include "sales/sale.h"
 #include "sales/saleprint.h"
 #include "tests/support/documents/documenttest.h"
@@ -41,6 +42,16 @@ struct SaleDialogs : RunOnBothDatabases {
     QList<QMessageBox::StandardButton> answers;
 };
 INSTANTIATE_ON_BOTH(SaleDialogs);
+
+TEST_P(SaleDialogs, WhatIsLackingAtTheTillGoesIntoNoOrdersList) {
+    for (const auto& [number, order] : {std::pair("B1", ""), {"B2", "O1"}})
+        run->execute("insert into BHD_ZB (ID, RQ, ZDR, BMBM, ID_XDD) values (?, ?, ?, '01', ?)",
+                     {number, FormDM->BusinessDate, FormDM->UserName, order});
+    QString shown;
+    dialogHook = [&](QDialog& dialog) { shown = dialog.findChild<QLineEdit*>("Edit_ID")->text(); };
+    showKeptReplenishment(nullptr);
+    EXPECT_EQ(shown, "B1");
+}
 
 TEST_P(SaleDialogs, ABuyerIdentifiesHimself) {
     const auto type = [](const QString& text) {
