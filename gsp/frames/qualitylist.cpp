@@ -101,8 +101,10 @@ QualityList::QualityList(QualityListKind kind, QWidget* parent)
         search();
         onNewDay(this, [this] {
             const Period today{FormDM->BusinessDate, FormDM->BusinessDate};
-            if (period_ && (period_->period() == begun_ || period_->period() == today))
-                beginWithOldest(); // the user has entered no other days
+            if (period_ && (period_->period() == begun_ || period_->period() == today)) {
+                period_->begin("今天"); // the user has entered no other days
+                beginWithOldest();
+            }
         });
     }
 }

@@ -63,6 +63,13 @@ TEST_P(Changing, AListLeftOpenOvernightFindsTheRequestsOfToday) {
     request("药品资料", "规格", "2g");
     list.findChild<QAction*>("tbHZ")->trigger();
     EXPECT_EQ(shown.count(), 2);
+
+    run->execute("update GSP_SJXGJL set YJ = '同意'"); // nothing waits over the second night
+    FormDM->MainConnection->stopClock({today.addDays(2), QTime(8, 0)});
+    EXPECT_TRUE(QTest::qWaitFor([&] { return until->date() == today.addDays(2); }));
+    request("药品资料", "规格", "3g");
+    list.findChild<QAction*>("tbHZ")->trigger();
+    EXPECT_EQ(shown.count(), 1);
 }
 
 TEST_P(Changing, AMemberHasWhatHisNewLevelGives) {
