@@ -99,8 +99,6 @@ void Assembly::expand() {
         const double needed = RoundDecimals(FormDM->QtyDecimals, kits * drug.number("ASS_NUM"));
         batches_.spread(line, needed, batchesByNumber(line), [&](const Row& target, const BatchShare& share) {
             takeBatch(target, share.batch);
-            if (!share.batch)
-                target.set("DJ", drug.value("JJ"));
             target.set("SL", share.quantity);
             calculateAmount(target);
         });

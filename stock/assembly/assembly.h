@@ -16,6 +16,7 @@ protected:
     Entry enterField(const QString& field, const QString& text, Asker& asker) override;
     Entry enterCell(const Row& line, const QString& field, const QString& text, Asker& asker) override;
     DrugSearch drugSearch() const override { return drugsAtHand(DrugSearch::InStockOrUnmanaged); }
+    bool guessesCost() const override { return true; } // parts that no stock is kept of have a price, too
     void takeDrug(const RowView& drug, DrugEntry entry, Asker& asker) override;
     void checkHeader() override;
     void checkLine(const RowView& line, SaveMode mode) override;

@@ -40,13 +40,13 @@ Stocktaking::Stocktaking()
           {.quantity = "SPSL", .postsUnmanaged = true}),
       priceColumn_(
           PriceColumn(FormDM->MainConnection->value("select DJ_PDD from GG_XTBL").toString(), "CBJJ")) {
-    remember(countedStorehouse_, isFromSheet_);
+    remember(countedStorehouse_, sheetDrugs_);
 }
 
 void Stocktaking::opened() {
     StorehouseDocument::opened();
     countedStorehouse_ = storehouse();
-    isFromSheet_ = false;
+    sheetDrugs_.clear();
     lastKey_ = 0;
     for (int i = 0; i < lines.count(); ++i)
         lastKey_ = std::max(lastKey_, lines.at(i).integer("XH"));
@@ -79,7 +79,7 @@ void Stocktaking::fieldChanged(const QString& field) {
 void Stocktaking::followStorehouse() {
     if (std::exchange(countedStorehouse_, storehouse()) == storehouse())
         return;
-    isFromSheet_ = false;
+    sheetDrugs_.clear();
     lines.removeAll();
     ensureLine();
     recalculateTotals();
@@ -212,7 +212,7 @@ void Stocktaking::generateFromBook(const Scope& scope) {
         {stockDepartment(), storehouse(), scope.category + "%", beginningWith(scope.shelf)}, "KC_KCDTB");
     Dataset records = drugsOf(stock);
     const auto drugs = rowsByKey(records, "BM");
-    isFromSheet_ = false;
+    sheetDrugs_.clear();
     lines.removeAll();
     for (int i = 0; i < stock.count(); ++i) {
         const RowView drug = drugs[keyText({stock.at(i).text("YPBM")})];
@@ -240,7 +240,9 @@ bool Stocktaking::generateFromSheet() {
     QHash<QString, QList<RowView>> batches;
     for (int i = 0; i < stock.count(); ++i)
         batches[keyText({stock.at(i).text("YPBM")})] << stock.at(i);
-    isFromSheet_ = true;
+    sheetDrugs_.clear();
+    for (int i = 0; i < sheet.count(); ++i)
+        sheetDrugs_ << sheet.at(i).value("YPBM");
     lines.removeAll();
     for (int i = 0; i < sheet.count(); ++i)
         if (const QString key = keyText({sheet.at(i).text("YPBM")});
@@ -414,9 +416,11 @@ bool Stocktaking::ask(Posting posting, Asker& asker) {
 }
 
 void Stocktaking::storeMore(Transaction& transaction) {
-    if (isFromSheet_)
-        transaction.database().execute("update PDD_FB set YSY = ? where CKBM = ? and YSY not in ('T', ?)",
-                                       {taken, storehouse(), taken});
+    for (const QVariantList& group : inGroups(sheetDrugs_)) // others may have counted more since
+        transaction.database().execute(
+            "update PDD_FB set YSY = ? where CKBM = ? and YSY not in ('T', ?) and YPBM in " +
+                marksFor(group.size()),
+            QVariantList{taken, storehouse(), taken} + group);
 }
 
 void Stocktaking::markSheet(Transaction& transaction, bool isUsed) {

@@ -54,7 +54,7 @@ private:
     bool acceptsArriving(Asker& asker) const;
 
     QString priceColumn_, countedStorehouse_;
-    bool isFromSheet_ = false; // its lines were made from the count sheet in this window
+    QVariantList sheetDrugs_; // whose rows of the count sheet became its lines, in this window
     int lastKey_ = 0;
 };
 

@@ -221,11 +221,15 @@ TEST_P(Counting, OnlyTheCountThatWasMadeFromTheSheetUsesItUp) {
     for (int i = 0; i < made.lines.count(); ++i)
         if (made.lines.at(i).isEmpty("SCPH"))
             type(made, made.lines.at(i), "SCPH", "C1");
+    CountSheet later("01", "0101"); // somebody goes on counting
+    ASSERT_TRUE(later.scan("6903", asker));
+    later.save();
     made.save(SaveMode::Button);
     EXPECT_FALSE(isUsed());
     audited.open(made.number());
     ASSERT_EQ(audit(audited), "");
     EXPECT_TRUE(isUsed());
+    EXPECT_EQ(run->value("select YSY from PDD_FB where YPBM = 'M1'"), "F");
     ASSERT_EQ(unaudit(audited), "");
     EXPECT_FALSE(isUsed());
 }

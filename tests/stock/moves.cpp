@@ -336,7 +336,8 @@ TEST_P(Moves, UnpackingKeepsEveryCentAndAvoidsStoppedBatches) {
 }
 
 TEST_P(Moves, AnotherStorehouseTakesNothingOffKitsAndPackages) {
-    run->execute("insert into YP_ASS (YPBM, ASS_YPBM, ASS_NUM) values ('A2', 'A1', 3)");
+    run->execute("insert into YP_ASS (YPBM, ASS_YPBM, ASS_NUM) values ('A2', 'A1', 3), ('A2', 'N1', 1)");
+    run->execute("update BM_YP set JJ = 5 where BM = 'N1'");
     run->execute("insert into YP_SPLIT (YPBM, SPLIT_YPBM, SPLIT_NUM, CBBL) values ('A1', 'A2', 10, 100)");
     run->execute("insert into BM_CK (BM, MC, BMBM, QY_FLAG) values ('0102', '小库', '01', 'T'), "
                  "('0103', '空库', '01', 'T')");
@@ -350,9 +351,9 @@ TEST_P(Moves, AnotherStorehouseTakesNothingOffKitsAndPackages) {
     assembly.enter("FY", "0.7", asker);
     assembly.enterScan("6903", asker);
     assembly.enterScan("+2", asker);
-    EXPECT_EQ(assembly.head().number("JE"), 3 * 2.5 + 2 + 0.7);
+    EXPECT_EQ(assembly.head().number("JE"), 3 * 2.5 + 5 + 2 + 0.7);
     assembly.enter("CKBM", "0102", asker);
-    EXPECT_EQ(assembly.head().number("JE"), 3 * 4 + 2 * 2 + 0.7);
+    EXPECT_EQ(assembly.head().number("JE"), 3 * 4 + 5 + 2 * 2 + 0.7);
 
     Unpacking unpacking;
     unpacking.startNew();
