@@ -175,6 +175,9 @@ QString PrintFormats::text(const QString& name) const {
     const bool isHis = isOwn_ && FormDM->PrintFormatIni.text(code_, "FileName") == name;
     if (!isHis && !common_.text.isEmpty() && name == common_.file)
         return common_.text;
+    // A file in the folder is somebody's own until it is set for everybody.
+    if (!isOwn_ && name == common_.file)
+        return defaultText(name);
     const QString own = bareName(name).isEmpty() ? QString() : contentOf(path(name));
     return own.isEmpty() ? defaultText(name) : own;
 }

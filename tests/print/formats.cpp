@@ -49,6 +49,19 @@ TEST_P(Formats, WhatTheAdministratorSetsHoldsForAllWithoutFormatsOfTheirOwn) {
     EXPECT_EQ(GetDocumentPrintFormat("RKD").copies, 1);
 }
 
+TEST_P(Formats, WhatAnEmployeeHasMadeOfTheUsualFormatIsHisAlone) {
+    becomeDesigner("0001");
+    PrintFormats his("DJ", "RKD");
+    const QString usual = his.chosen().file;
+    his.save(usual, "<p>我的</p>");
+    his.choose({usual, "<p>我的</p>", true, 0, 0});
+    EXPECT_EQ(GetDocumentPrintFormat("RKD").text, "<p>我的</p>");
+    run->becomeEmployee("0002");
+    EXPECT_EQ(GetDocumentPrintFormat("RKD").text, documentTemplate("RKD"));
+    FormDM->UserLoginName = "admin";
+    EXPECT_EQ(PrintFormats("DJ", "RKD").text(usual), documentTemplate("RKD")) << "what he would change";
+}
+
 TEST_P(Formats, AReportWithoutATemplateIsPrintedAsATable) {
     EXPECT_EQ(LoadPrintFormat("CG102").file, "");
     EXPECT_EQ(LoadGspPrintFormat("YGPXJL").file, "");
