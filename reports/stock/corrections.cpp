@@ -34,6 +34,13 @@ void requireNotBelowZero(const RowView& stock) {
             throw Failure("[" + stock.column(field).caption + "]不能为负数！");
 }
 
+// Whoever has a section has the stock that it sells.
+bool keepsOwnStock(const QString& department) {
+    const Condition own = ofOwnStock("BM");
+    return own.sql.isEmpty() ||
+           database().value("select 1 from BM_BM where BM = ? and " + own.sql, {department}).isValid();
+}
+
 } // namespace
 
 void deleteEmptyStock() {
@@ -110,11 +117,7 @@ Holding presentBalance(const ReportRequest& ledger) {
 void requireOneStockRow(const ReportRequest& ledger) {
     if (!ledger.isLimited("BMBM"))
         throw Failure("请先选择具体的[部门]作为条件汇总！");
-    const Condition own = ofOwnStock("BM"); // the ledger of another one is empty
-    if (!own.sql.isEmpty() &&
-        !database()
-             .value("select 1 from BM_BM where BM = ? and " + own.sql, {ledger.value("BMBM")})
-             .isValid())
+    if (!keepsOwnStock(ledger.value("BMBM"))) // the ledger of another one is empty
         throw Failure("对不起，您没有该部门的权限，不能更改其库存！");
     if (!ledger.isLimited("CKBM"))
         throw Failure("请先选择具体的[仓库]作为条件汇总！");
@@ -180,7 +183,7 @@ const CostedKind& costedKind(const QString& title) {
 void requireRecostable(const CostedKind& kind, const Dataset& header) {
     if (header.isEmpty() || !header.at(0).flag("SH"))
         throw Failure(documentChanged);
-    if (const RowView of = header.at(0); !hasDepartment(OwningDeptCode(of.text(kind.side + "BMBM"))))
+    if (const RowView of = header.at(0); !keepsOwnStock(OwningDeptCode(of.text(kind.side + "BMBM"))))
         throw Failure(
             QString("对不起，您没有部门[%1]的权限，不能更改其库存的成本！").arg(of.text(kind.side + "BMMC")));
     if (kind.code != "QCKCD" && !header.at(0).isEmpty("PZH"))

@@ -281,6 +281,10 @@ TEST_P(DrugLedger, ADepartmentsSectionsMoveItsStock) {
         EXPECT_EQ(analysed.at(0).text("CKSL"), "5") << right;
         EXPECT_EQ(column(analysed, "KCCY").trimmed(), "") << right;
     }
+    FormDM->OtherRights = "'KCTZ''SEE_CB'";
+    ReportForm ledger(drugLedger());
+    show(ledger, {"A2"});
+    EXPECT_EQ(recost(ledger, "销售出库单", "1"), "重新分摊成本成功！") << "by whoever has the section";
     run->becomeEmployee("0008", {}, {}, "'02'", "");
     EXPECT_EQ(stockAnalysis().rows({{today, today}, {{"BMBM", "%"}}}).count(), 1);
 }
