@@ -456,7 +456,7 @@ void ReportForm::narrow() {
     const QString field = search_ ? search_->field() : QString();
     const QString text = search_ ? search_->text() : QString();
     const QString value = is_.rowFilter ? request().value(is_.rowFilter->field) : QString();
-    rows_.setFilter([this, field, text, value](const RowView& row) {
+    grid_->setFilter([this, field, text, value](const RowView& row) {
         return (text.isEmpty() || is_.matches(row, field, text)) &&
                (!is_.rowFilter || isTotal(row) || is_.rowFilter->shows(row, value));
     });

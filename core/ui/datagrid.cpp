@@ -196,6 +196,17 @@ void DataGrid::setReadOnly(bool readOnly, const QStringList& stillOpen) {
 void DataGrid::setSortable(bool sortable) {
     sortable_ = sortable;
 }
+void DataGrid::setFilter(const std::function<bool(const RowView&)>& accepts) {
+    const QString field = sortField_;
+    const RowView current = rows_->current();
+    rows_->setFilter(accepts); // in the order of their query
+    if (field.isEmpty())
+        return;
+    rows_->sort(field, descending_);
+    sortField_ = field;
+    if (!rows_->isEmpty() && !(std::as_const(*rows_).current() == current))
+        rows_->setCurrent(rows_->at(0));
+}
 void DataGrid::setMultiSelect(bool multiSelect) {
     multiSelect_ = multiSelect;
 }

@@ -83,6 +83,8 @@ public:
     void setReadOnly(bool readOnly, const QStringList& stillOpen = {});
     bool isReadOnly() const { return readOnly_; }
     void setSortable(bool sortable); // by a click on the title; preset for grids without editable columns
+    // Shows only some of its rows, in the order that a click on a title has given them.
+    void setFilter(const std::function<bool(const RowView& row)>& accepts);
     void setMultiSelect(bool multiSelect); // Ctrl, Shift and Space select more rows
     QList<Row> selectedRows();             // the current row when none is selected
     void setFrozenColumns(int count);

@@ -66,7 +66,7 @@ private:
 
     void narrow() {
         if (filter_)
-            rows_.setFilter(
+            grid_->setFilter(
                 [field = list_.filter.value, text = filter_->text().trimmed()](const RowView& row) {
                     return row.text(field).contains(text, Qt::CaseInsensitive);
                 });

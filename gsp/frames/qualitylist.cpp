@@ -359,7 +359,7 @@ void QualityList::addFinder(QHBoxLayout* row) {
     finder_->setClearButtonEnabled(true);
     finder_->setMaximumWidth(200);
     connect(finder_, &QLineEdit::returnPressed, finder_, &QLineEdit::selectAll);
-    connect(finder_, &QLineEdit::textChanged, this, [this] { rows_.setFilter(finderFilter()); });
+    connect(finder_, &QLineEdit::textChanged, this, [this] { grid_->setFilter(finderFilter()); });
     row->addWidget(new QLabel("过滤(F1)："));
     row->addWidget(finder_);
 }

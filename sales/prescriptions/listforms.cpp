@@ -195,7 +195,7 @@ private:
     }
 
     void narrow() {
-        rows_.setFilter([text = filter_->text()](const RowView& row) {
+        grid_->setFilter([text = filter_->text()](const RowView& row) {
             static const QStringList searched = {"XM", "DZ", "DH", "ID", "CFLY", "CFLX", "CFYS", "SFYS"};
             return std::ranges::any_of(searched, [&](const QString& field) {
                 return row.text(field).contains(text, Qt::CaseInsensitive);

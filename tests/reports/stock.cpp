@@ -84,6 +84,28 @@ TEST_P(StockReports, TheDetailListsTheBatchesThatAreAskedFor) {
         << "where a department has no price of its own, the drug's";
 }
 
+TEST_P(StockReports, ASearchLeavesTheListSorted) {
+    ReportForm form(stockDetail());
+    form.ask("Kind", "0");
+    press(form, "tbHZ");
+    const auto sort = [&] {
+        QTest::mouseClick(form.grid()->viewport(), Qt::LeftButton, {},
+                          form.grid()->titleRect("KCSL").center());
+        return column(form.rows(), "KCSL");
+    };
+    sort();
+    EXPECT_EQ(sort(), "9 5 4 2 0");
+    form.rows().setCurrent(form.rows().find({{"SCPH", "D1"}}));
+    search(form, "莫西林");
+    EXPECT_EQ(column(form.rows(), "KCSL"), "9 5 4");
+    EXPECT_EQ(form.rows().current().text("SCPH"), "B2");
+    EXPECT_EQ(sort(), "4 5 9") << "the other way round";
+    search(form, "");
+    EXPECT_EQ(column(form.rows(), "KCSL"), "0 2 4 5 9");
+    press(form, "tbHZ");
+    EXPECT_EQ(column(form.rows(), "SCPH"), "B1 B2 C1 D1 B3");
+}
+
 TEST_P(StockReports, ValuesOfBatchesAddUpAsTheyAreShown) {
     run->execute("update BM_YP set LSJ = 0.333 where BM = 'A1'");
     ReportForm form(stockDetail());
