@@ -273,9 +273,18 @@ void ReportForm::follow(const QString& field) {
 }
 
 void ReportForm::filterChanged(const QString& field) {
-    follow(field);
-    if (is_.changed)
-        is_.changed(*this, field);
+    try {
+        for (qsizetype i = 0; i < lists_.size(); ++i)
+            if (lists_[i]->is().field == field)
+                readListsFrom(i + 1);
+        follow(field);
+        if (is_.changed)
+            is_.changed(*this, field);
+    } catch (const Failure&) { // or the batches of another drug would stay
+        if (!unfollowed_.contains(field))
+            unfollowed_ << field;
+        throw;
+    }
     if (wasRun_ && (field == ranking || (is_.rowFilter && field == is_.rowFilter->field)))
         arrange(field != ranking);
 }
@@ -391,8 +400,7 @@ QWidget* ReportForm::makeTree() {
     tree_->setObjectName(is_.tree->name);
     connect(tree_, &QTreeWidget::currentItemChanged, this, [this] {
         attempt(this, {}, [this] {
-            if (is_.changed)
-                is_.changed(*this, is_.tree->field);
+            filterChanged(is_.tree->field);
             if (is_.tree->runs)
                 run();
         });
@@ -413,10 +421,7 @@ QWidget* ReportForm::makeLists() {
             if (finishEntry(this))
                 run();
         };
-        list->moved = [this, next = lists_.size() + 1, field = is.field] {
-            readListsFrom(next);
-            filterChanged(field);
-        };
+        list->moved = [this, field = is.field] { filterChanged(field); };
         side->addWidget(list);
         lists_ << list;
     }
@@ -520,6 +525,8 @@ void ReportForm::setRun(bool wasRun) {
 }
 
 void ReportForm::run() {
+    while (!unfollowed_.isEmpty())
+        filterChanged(unfollowed_.takeFirst());
     if (lacksRight("See"))
         return;
     const WaitCursor wait;

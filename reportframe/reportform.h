@@ -183,6 +183,7 @@ private:
     const ReportDefinition is_;
     Dataset filters_; // one row: the value of each filter
     QSet<QString> switchedOff_;
+    QStringList unfollowed_; // changed filters that something depends on which couldn't be read
     Dataset rows_;
     ReportRequest asked_;
     ChosenCondition conditions_;

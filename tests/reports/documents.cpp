@@ -15,6 +15,7 @@
 #include <QLineEdit>
 #include <QRadioButton>
 #include <QTest>
+#include <QTreeWidget>
 
 namespace {
 
@@ -232,6 +233,30 @@ TEST_P(DocumentReports, ABalanceIsNotAskedForBeforeThePeriodBegins) {
          {drugLedger(), stockAnalysis(), stockChanges(), balanceAnalysis(), slowMovers()})
         EXPECT_TRUE(refusalOf([&] { report.rows(asked); }).contains("不能晚于")) << report.name.toStdString();
     EXPECT_EQ(salesDetail().rows(asked).count(), 1) << "nothing was sold, which is true";
+}
+
+TEST_P(DocumentReports, WhatDependsOnAFilterFollowsItWhenTheServerIsBack) {
+    post("RKD", "1", today, {{"A1", 2, 20, 0, 0}, {"A2", 3, 9, 0, 0}});
+    run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH) values ('01', '0101', 'A1', 'B1')");
+    const auto withoutServer = [&](const QString& table, const std::function<void()>& work) {
+        run->execute("alter table " + table + " rename to away");
+        work();
+        run->execute("alter table away rename to " + table);
+    };
+    ReportForm ledger(drugLedger()), finder(documentFinder());
+    ledger.ask("SCPH", "B1");
+    withoutServer("KC_KCDTB",
+                  [&] { QTest::keyClick(ledger.findChild<DataGrid*>("DBGridEh_YP"), Qt::Key_Down); });
+    press(ledger, "tbHZ");
+    EXPECT_EQ(ledger.asked().value("YPBM"), "A2");
+    EXPECT_EQ(column(ledger.rows(), "JCSL"), "3 3") << "of all its batches, not of the other drug's";
+
+    auto* kinds = finder.findChild<QTreeWidget*>();
+    withoutServer("RKD_ZB",
+                  [&] { kinds->setCurrentItem(kinds->findItems("采购入库单", Qt::MatchExactly).first()); });
+    press(finder, "tbHZ");
+    EXPECT_EQ(column(finder.rows(), "ID"), "1");
+    EXPECT_TRUE(finder.grid()->isShown("FKQZ")) << "its own columns";
 }
 
 TEST_P(DocumentReports, AnotherGroupingBeginsAnew) {
