@@ -47,6 +47,11 @@ QString templateFolder() {
     return FormDM->DataFolder + "/templates/";
 }
 
+// Somebody's own formats lie apart, for those that the administrator makes have the same names.
+QString folderOf(const QString& kind, const QString& code, bool isOwn) {
+    return templateFolder() + registryOf(kind).folder + (isOwn ? "/自定义打印格式/" : "/") + code + '/';
+}
+
 QString contentOf(const QString& path) {
     QFile file(path);
     return file.open(QIODevice::ReadOnly) ? QString::fromUtf8(file.readAll()) : QString();
@@ -143,7 +148,7 @@ void PrintFormats::choose(const PrintFormat& format) {
 }
 
 QString PrintFormats::path(const QString& name) const {
-    return templateFolder() + registryOf(kind_).folder + '/' + code_ + '/' + bareName(name);
+    return folderOf(kind_, code_, isOwn_) + bareName(name);
 }
 
 bool PrintFormats::isForA4(const QString& name) const {
@@ -162,7 +167,10 @@ QStringList PrintFormats::names() const {
         brought << fullName_ + "打印格式1.html" << fullName_ + "打印格式A4.html";
     if (brought.isEmpty()) // the designer makes it from what the window shows
         brought << fullName_ + "打印格式1.html";
-    QStringList names = QDir(path({})).entryList({"*.html", "*.svg", "*.mbf"}, QDir::Files);
+    QStringList names;
+    for (const bool isOwn : {false, isOwn_})
+        names += QDir(folderOf(kind_, code_, isOwn)).entryList({"*.html", "*.svg", "*.mbf"}, QDir::Files);
+    names.removeDuplicates();
     for (const QString& name : brought << common_.file)
         if (!name.isEmpty() && !names.contains(name))
             names.append(name);
@@ -178,8 +186,12 @@ QString PrintFormats::text(const QString& name) const {
     // A file in the folder is somebody's own until it is set for everybody.
     if (!isOwn_ && name == common_.file)
         return defaultText(name);
-    const QString own = bareName(name).isEmpty() ? QString() : contentOf(path(name));
-    return own.isEmpty() ? defaultText(name) : own;
+    if (bareName(name).isEmpty())
+        return defaultText(name);
+    QString text = contentOf(path(name));
+    if (text.isEmpty() && isOwn_)
+        text = contentOf(folderOf(kind_, code_, false) + bareName(name));
+    return text.isEmpty() ? defaultText(name) : text;
 }
 
 QString PrintFormats::defaultText(const QString& name) const {

@@ -299,8 +299,8 @@ TEST_P(ShiftWindows, TheReceiverProvesWhoHeIsAndIsTheUserOnceTheWindowCloses) {
     ChangeEmployeePassword("0002", "secret");
     PrintFormats formats("DJ", "JBD");
     const QString paper = FormDM->DataFolder + "/paper", name = "交班.mbf";
-    formats.save(name, formats.text(formats.names().first()).replace("Port=", "Port=FILE:" + paper));
-    formats.choose({.file = name, .preview = false});
+    const QString text = formats.text(formats.names().first()).replace("Port=", "Port=FILE:" + paper);
+    formats.choose({.file = name, .text = text, .preview = false});
     sell(10);
 
     TFormXS_JBD form(nullptr, "前台");

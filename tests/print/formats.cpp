@@ -59,7 +59,14 @@ TEST_P(Formats, WhatAnEmployeeHasMadeOfTheUsualFormatIsHisAlone) {
     run->becomeEmployee("0002");
     EXPECT_EQ(GetDocumentPrintFormat("RKD").text, documentTemplate("RKD"));
     FormDM->UserLoginName = "admin";
-    EXPECT_EQ(PrintFormats("DJ", "RKD").text(usual), documentTemplate("RKD")) << "what he would change";
+    PrintFormats everybodys("DJ", "RKD");
+    EXPECT_EQ(everybodys.text(usual), documentTemplate("RKD")) << "what he would change";
+    everybodys.save(usual, "<p>全店</p>");
+    everybodys.choose({usual, "<p>全店</p>", true, 0, 0});
+    for (const auto& [employee, text] : {std::pair("0001", "<p>我的</p>"), {"0002", "<p>全店</p>"}}) {
+        FormDM->UserLoginName = FormDM->UserCode = employee;
+        EXPECT_EQ(GetDocumentPrintFormat("RKD").text, text);
+    }
 }
 
 TEST_P(Formats, AReportWithoutATemplateIsPrintedAsATable) {
