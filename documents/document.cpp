@@ -416,13 +416,14 @@ void Document::untie(const Row& line) {
     if (!line.has("LYID") || line.isEmpty("LYID"))
         return;
     Database& database = *FormDM->MainConnection;
-    Dataset alone = Dataset::ofTable(lines.table());
+    Dataset alone = Dataset::ofTable(lines.table()), others = lines;
     alone.append().copyFrom(line);
+    others.remove(line);
     for (const char* field : {"LYLX", "LYID", "LYXH"})
         line.set(field, QVariant());
     for (int i = sources.count() - 1; i >= 0; --i) {
         const Row source = sources.at(i);
-        if (!restOn(database, alone, source) || restOn(database, lines, source))
+        if (!restOn(database, alone, source) || restOn(database, others, source))
             continue;
         const QString sourceKind = source.text("LYLX");
         sources.remove(source);

@@ -101,8 +101,10 @@ bool restOn(Database& database, const Dataset& lines, const RowView& source) {
         return true;
     if (source.text("LYLX") != "CFD")
         return false;
-    const Dataset drugs =
-        database.select("select distinct YPBM from CFD_MX where ID = ?", {source.value("LYID")}, "CFD_MX");
+    const Dataset drugs = // and the loose units of its packages
+        database.select("select YPBM from CFD_MX where ID = ? union select U.SPLIT_YPBM from CFD_MX P join "
+                        "YP_SPLIT U on U.YPBM = P.YPBM where P.ID = ?",
+                        {source.value("LYID"), source.value("LYID")}, "CFD_MX");
     for (int i = 0; i < drugs.count(); ++i)
         if (lines.find({{"YPBM", drugs.at(i).value("YPBM")}}))
             return true;

@@ -499,6 +499,13 @@ TEST_P(Prescriptions, StayWhileAnyOfTheirDrugsIsOnTheSale) {
     sale.removeLine(sale.lines.at(0));
     EXPECT_EQ(sale.head().text("ID_CFD") + sale.head().text("DWMC"), number + "张三");
     EXPECT_EQ(audit(sale), "");
+
+    Sale other;
+    other.startNew();
+    other.takePrescription(passed({{"A1", 1}}), asker);
+    other.enterScan("6903", asker);
+    other.removeLine(other.lines.at(0));
+    EXPECT_EQ(other.head().text("ID_CFD"), "") << "nothing that it prescribes is left";
 }
 
 TEST_P(Prescriptions, ABoxIsHandedOutWholeOrInItsLooseUnits) {
