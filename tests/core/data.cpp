@@ -379,6 +379,13 @@ TEST(Settings, TwoProgramsShareAFile) {
     damaged.close();
     EXPECT_THROW(IniFile(damaged.fileName()), Failure);
     EXPECT_THROW(IniFile("/proc/none/x.ini").set("a", "b", "c"), Failure);
+
+    QFile::remove(path);
+    ASSERT_TRUE(QFile::copy(damaged.fileName(), path));
+    EXPECT_THROW(office.begin(), Failure);
+    QFile::remove(path);
+    office.set("POS", "LJ", true);
+    EXPECT_TRUE(IniFile(path).flag("POS", "LJ", false)) << "once the file is mended, all is written again";
     EXPECT_NO_THROW(IniFile("/proc/none/x.ini").keep("a", "b", "c")) << "a habit holds nobody up";
 }
 
