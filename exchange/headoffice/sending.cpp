@@ -644,11 +644,13 @@ Outcome Sending::takenBack(const QList<ExchangeTable>& tables) {
     return outcome;
 }
 
-// A document that went by file may have been refused there, as its number was that of another one.
+// A document that went by file may have been refused there, as its number was that of another one. One from
+// before the first sending never went.
 bool Sending::isMarked(const RowView& there, const QString& table, const RowView& mark) {
-    if (!mark.flag("WJ"))
+    const bool byFile = mark.flag("WJ");
+    if (!byFile && !mark.isEmpty("FSRQ"))
         return true;
-    return isReceived(to_.database, table, there.text("ID")) &&
+    return (!byFile || isReceived(to_.database, table, there.text("ID"))) &&
            (mark.isEmpty("BMBM") || mark.text("BMBM") == there.text("BMBM"));
 }
 

@@ -1,6 +1,7 @@
 #include "exchange/headoffice/sentmarks.h"
 
 #include "core/data/catalogue.h"
+#include "documents/lockedrows.h"
 #include "documents/received.h"
 
 namespace {
@@ -18,6 +19,11 @@ QString keyOf(const QString& table) {
 
 QString dayOf(const QString& table) {
     return isDocument(table) ? "RQ" : table == "HY_CARD" ? "FKRQ" : "DJRQ";
+}
+
+// As the row of a mark has it.
+QString departmentOf(const QString& table) {
+    return Catalogue::instance().column(table, "BMBM") ? "BMBM" : "''";
 }
 
 QString newsDayOf(const QString& table) {
@@ -42,34 +48,57 @@ QStringList markedTables(Database& store) {
 int markWhere(Database& store, const QString& table, const QString& condition, const QVariantList& values) {
     const QString day = newsDayOf(table).isEmpty() ? dayOf(table) : newsOf(table);
     return store.execute(
-        QString("insert into JK_FSDJ (TableName, DJID, RQ, WJ) select '%1', %2, %3, 'F' from %1 "
-                "where %4(%5) on conflict (TableName, DJID) do nothing")
-            .arg(table, keyOf(table), day, isDocument(table) ? "SH = 'T' and " : "", condition),
+        QString("insert into JK_FSDJ (TableName, DJID, BMBM, RQ, WJ) select '%1', %2, %3, %4, 'F' from %1 "
+                "where %5(%6) on conflict (TableName, DJID) do nothing")
+            .arg(table, keyOf(table), departmentOf(table), day, isDocument(table) ? "SH = 'T' and " : "",
+                 condition),
         values);
+}
+
+// Another store's document may have the same number.
+QStringList identityOf(const QString& table) {
+    QStringList fields{keyOf(table)};
+    if (isDocument(table))
+        fields << dayOf(table) << (Catalogue::instance().column(table, "BMBM") ? "BMBM" : "DCBMBM");
+    return fields;
+}
+
+QString identityOf(const RowView& row, const QStringList& fields) {
+    QVariantList values;
+    for (const QString& field : fields)
+        values << row.value(field);
+    return keyText(values);
 }
 
 // Answers the first day of a document that both have.
 QDate markCommon(Database& store, Database& headOffice, const QString& table) {
     const QString key = keyOf(table);
-    const Dataset own = store.select("select " + key + " from " + table, {}, table);
+    const QStringList fields = identityOf(table);
+    const QString sql = "select " + fields.join(", ") + " from " + table;
+    const Dataset own = store.select(sql, {}, table);
     QVariantList keys;
-    for (int i = 0; i < own.count(); ++i)
+    QSet<QString> identities;
+    for (int i = 0; i < own.count(); ++i) {
         keys << own.at(i).value(key);
+        identities << identityOf(own.at(i), fields);
+    }
     QDate first;
     for (const QVariantList& group : inGroups(keys)) {
-        const Dataset common = headOffice.select(QString("select %1, %2 from %3 where %1 in %4")
-                                                     .arg(key, dayOf(table), table, marksFor(group.size())),
-                                                 group, table);
+        const Dataset common =
+            headOffice.select(sql + " where " + key + " in " + marksFor(group.size()), group, table);
         QVariantList known;
         for (int i = 0; i < common.count(); ++i) {
+            if (!identities.contains(identityOf(common.at(i), fields)))
+                continue;
             known << common.at(i).value(key);
-            if (const QDate day = common.at(i).date(dayOf(table)); !first.isValid() || day < first)
+            if (const QDate day = isDocument(table) ? common.at(i).date(dayOf(table)) : QDate();
+                day.isValid() && (!first.isValid() || day < first))
                 first = day;
         }
         if (!known.isEmpty())
             markWhere(store, table, key + " in " + marksFor(known.size()), known);
     }
-    return isDocument(table) ? first : QDate();
+    return first;
 }
 
 } // namespace

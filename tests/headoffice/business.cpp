@@ -621,6 +621,24 @@ TEST_P(StoresBusiness, OnlyWhatCameFromTheStoreIsToBeTakenBack) {
               "销售出库单[SENT]在门店已取消审核或删除，请在总店也取消审核并删除！");
 }
 
+// Another store's staff may have the same marks in their numbers.
+TEST_P(StoresBusiness, AStoreThatBeginsTakesNobodysDocumentForItsOwn) {
+    bothWays([&](const Sender& sendDay) {
+        office->database->execute("insert into XSD_ZB (ID, RQ, BMBM, DWBM, ZHJ, SH) values "
+                                  "('OLD', '2026-09-02 00:00:00', '02', 'M1', 5, 'T')");
+        for (const auto& [number, day] : {std::pair("OLD", "02"), {"LATER", "05"}, {"S1", "08"}}) {
+            addSale(number, "K1");
+            run->execute("update XSD_ZB set RQ = ? where ID = ?", {QString("2026-09-") + day, number});
+        }
+        EXPECT_EQ(sendDay(8), "");
+        EXPECT_EQ(there("select ID, BMBM from XSD_ZB order by ID"), "OLD 02\nS1 01");
+
+        run->execute("update XSD_ZB set SH = 'F' where ID = 'OLD'");
+        forgetReception(*FormDM->MainConnection, "XSD_ZB", "OLD");
+        EXPECT_EQ(sendDay(8), "");
+    });
+}
+
 TEST_P(StoresBusiness, AFailingTableLeavesNothingOfItselfAndEndsTheSending) {
     addSale("S1", "K1");
     for (const QString number : {"R0", "R1"})
