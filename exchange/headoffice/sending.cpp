@@ -748,11 +748,14 @@ void Sending::nameStoppedCards() try {
 void Sending::nameUnknownPlaces() try {
     if (to_.isFile)
         return;
-    for (const auto& [field, table] : {std::pair("BMBM", "BM_BM"), {"CKBM", "BM_CK"}}) {
+    const QString usual =
+        " and not exists (select 1 from BM_BM where BM || '01' = KC_KCDTB.CKBM)"; // has no row
+    for (const auto& [field, table, further] :
+         {std::tuple("BMBM", "BM_BM", QString()), {"CKBM", "BM_CK", usual}}) {
         const Dataset unknown =
             to_.database.select(QString("select distinct %1 as BM from KC_KCDTB where %1 <> '' and %2 and "
-                                        "not exists (select 1 from %3 where BM = KC_KCDTB.%1) order by 1")
-                                    .arg(field, inStock, table));
+                                        "not exists (select 1 from %3 where BM = KC_KCDTB.%1)%4 order by 1")
+                                    .arg(field, inStock, table, further));
         for (int i = 0; i < unknown.count(); ++i)
             watch_.log(QString("总店有%1[%2]的库存，却没有登记它，请以同样的编码和名称登记！")
                            .arg(Catalogue::instance().table(table)->title, unknown.at(i).text("BM")));

@@ -106,6 +106,8 @@ TEST_P(StoresBusiness, EveryOrderLearnsWhatArrived) {
 TEST_P(StoresBusiness, AStorehouseThatOnlyTheStoreHasIsNamedUntilItIsEntered) {
     addSale("S1", "K1");
     run->execute("update XSD_MX set CKBM = '0199'");
+    office->database->execute("insert into BM_BM (BM, MC) values ('02', '没有仓库的分店')");
+    office->database->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, KCSL) values ('02', '0201', 'A1', 5)");
     for (const QString expected : {"总店有仓库[0199]的库存，却没有登记它，请以同样的编码和名称登记！", ""}) {
         office->log.clear();
         EXPECT_EQ(office->upload(request()), "");
