@@ -1019,15 +1019,26 @@ Outcome Sending::priceChanges(Transaction& transaction, const QDate& today) {
 // They hold as long as the head office has them.
 void Sending::takePromotions(Transaction& transaction, const QDate& today, Outcome& outcome) {
     const QString former = "delete from %1 where ID in (select DJID from JK_JSDJ where TableName = 'CXD_ZB')";
-    if (!to_.isFile)
+    if (!to_.isFile) {
         for (const char* table : {"CXD_MX", "CXD_ZB"})
             to_.database.execute(former.arg(table));
+        // The store may give the number of one that was withdrawn to its own.
+        to_.database.execute("delete from JK_JSDJ where TableName = 'CXD_ZB'");
+    }
     Condition running{"SH = 'T'", {}};
     if (today.isValid())
         running += {"SSSJ2 >= ?", {today}};
     outcome.count += documentsOf(transaction, {"CXD_ZB", "促销单"}, running).count;
     Dataset theirs = from_.rows("CXD_ZB", running),
             present = to_.rowsOf("CXD_ZB", valuesOf(allRows(theirs), "ID"), {"ID"});
+    const QSet<QString> others =
+        to_.isFile ? QSet<QString>()
+                   : differingDocuments(from_, to_, "CXD_ZB", valuesOf(allRows(present), "ID"));
+    for (const Row& promotion : allRows(present))
+        if (others.contains(keyText({promotion.value("ID")})))
+            outcome.failures << QString("促销单[%1]没有接收：本店的同号促销单与它不同，请把本店的以其它单号"
+                                        "重新录入，再接收一次")
+                                    .arg(promotion.text("ID"));
     if (const int missing = theirs.count() - present.count(); missing > 0)
         outcome.failures
             << QString("%1 张促销单没有接收，因为其中有与总店不同的药品，请在本店登记").arg(missing);

@@ -303,6 +303,28 @@ TEST_P(BaseData, APromotionHoldsInTheStoreUntilTheHeadOfficeWithdrawsIt) {
     EXPECT_EQ(download(), "1 张促销单没有接收，因为其中有与总店不同的药品，请在本店登记");
 }
 
+TEST_P(BaseData, APromotionOfTheStoreMayHaveTheNumberOfAnotherOne) {
+    const auto add = [](Database& to, const QString& drug) {
+        to.execute("insert into CXD_ZB (ID, RQ, BMBM, SSSJ1, SSSJ2, SH) values ('P', ?, '%', ?, ?, 'T')",
+                   {today, today, today});
+        to.execute("insert into CXD_MX (ID, XH, YPBM) values ('P', 1, ?)", {drug});
+    };
+    add(*FormDM->MainConnection, "OWN");
+    add(*office->database, "A1");
+    EXPECT_EQ(download(),
+              "促销单[P]没有接收：本店的同号促销单与它不同，请把本店的以其它单号重新录入，再接收一次");
+    for (const char* table : {"CXD_ZB", "CXD_MX"})
+        run->execute(QString("delete from ") + table);
+    EXPECT_EQ(download(), "");
+    EXPECT_EQ(here("select YPBM from CXD_MX"), "A1");
+
+    office->database->execute("update CXD_ZB set SH = 'F'");
+    EXPECT_EQ(download(), "");
+    add(*FormDM->MainConnection, "OWN");
+    EXPECT_EQ(download(), "");
+    EXPECT_EQ(here("select YPBM from CXD_MX"), "OWN");
+}
+
 TEST_P(BaseData, ADownloadBringsOnlyTheUsersDepartmentsAndNeverTheOptions) {
     run->becomeEmployee("0007");
     EXPECT_TRUE(download().contains("部门售价: 您没有任何部门的权限，该表没有下载！"));
