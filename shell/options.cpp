@@ -145,6 +145,11 @@ QStringList Options::questions() const {
 }
 
 void Options::save() {
+    // Before anything is stored: a secret can't always be sealed.
+    QList<std::pair<const Option*, QString>> local;
+    for (const Option& option : allOptions())
+        if (isChanged(option) && option.isLocal())
+            local.emplaceBack(&option, inFile(option, value(option.key)));
     FormDM->MainConnection->write([this](Transaction& transaction) {
         transaction.protect(shared_);
         for (const Option& option : allOptions())
@@ -158,9 +163,8 @@ void Options::save() {
             read_[option.key] = values_[option.key];
     IniFile& settings = FormDM->DefaultIni;
     settings.begin();
-    for (const Option& option : allOptions())
-        if (isChanged(option) && option.isLocal())
-            settings.set(option.section(), option.name(), inFile(option, value(option.key)));
+    for (const auto& [option, text] : local)
+        settings.set(option->section(), option->name(), text);
     settings.commit();
     FormDM->LoadOptions();
     read_ = values_;

@@ -30,6 +30,18 @@ TEST_P(OptionsOfASet, AreStoredOneByOne) {
     EXPECT_NE(refusalOf([&] { others.save(); }), "") << "he hasn't seen the present address";
 }
 
+TEST_P(OptionsOfASet, AreStoredAgainAfterAPasswordThatCouldNotBe) {
+    QDir data(FormDM->DataFolder);
+    ASSERT_TRUE(data.mkpath("secret.key/in the way"));
+    Options options;
+    options.enter("[JK] FilePassword", "secret");
+    options.enter("[POS] LJ", "T");
+    EXPECT_THROW(options.save(), Failure);
+    options.enter("[JK] FilePassword", "");
+    options.save();
+    EXPECT_TRUE(IniFile(data.filePath("Default.ini")).flag("POS", "LJ", false));
+}
+
 TEST_P(OptionsOfASet, TakeNothingThatBreaksWhatIsThere) {
     run->execute("insert into BM_YP (BM, MC, JLDW, LSJ, QY_FLAG) values ('A', '甘草', 'g', 0.09, 'T'), "
                  "('B', '停用', 'g', 0.0001, 'F')");
