@@ -53,7 +53,7 @@ GoodsDocument::GoodsDocument(Kind kind, Goods goods)
 
 void GoodsDocument::opened() {
     DepartmentDocument::opened();
-    batches_.forget();
+    batches_.read();
     impliedDates_.clear();
     readDepartment();
 }
@@ -73,17 +73,23 @@ void GoodsDocument::renewLines() {
             places_.moveAll(lines);
         return;
     }
-    batches_.forget();
     struct Entered {
         Row line;
         QString quantity, batch;
     };
     QList<Entered> entered;
-    for (int i = 0; i < lines.count(); ++i) {
-        const Row line = lines.at(i);
-        if (followsPlace(line)) // nobody has chosen its batch
-            proposeBatch(line);
-        entered << Entered{line, line.text(goods.quantity), keepsBatch(line) ? line.text("SCPH") : QString()};
+    const Row current = lines.at(batches_.whereTyped(lines.current()));
+    for (int i = 0; i < lines.count(); ++i)
+        if (const Row line = lines.at(i); batches_.whereTyped(line) == i) {
+            if (followsPlace(line)) // nobody has chosen its batch
+                proposeBatch(line);
+            const QString quantity = batches_.sharesOf(line).isEmpty()
+                                         ? line.text(goods.quantity)
+                                         : ShortestNumber(batches_.typedQuantity(line));
+            entered << Entered{line, quantity, keepsBatch(line) ? line.text("SCPH") : QString()};
+        }
+    for (const auto& [line, quantity, batch] : std::as_const(entered)) {
+        batches_.takeBackShares(line);
         for (const char* field :
              {"SCPH", "CKBM", "CKMC", "HWBH"}) // or it would count as taken from this stock
             if (line.has(field))
@@ -101,7 +107,6 @@ void GoodsDocument::renewLines() {
             refusal = refusal.isEmpty() ? failure.text() : refusal;
         }
     };
-    const Row current = lines.current();
     for (const auto& [line, quantity, batch] : std::as_const(entered)) {
         const RowView drug = drugs.find({{"BM", line.text("YPBM")}});
         if (!drug)
@@ -457,6 +462,7 @@ void GoodsDocument::requireInStock(const RowView& line, SaveMode mode) const {
 }
 
 void GoodsDocument::checkLine(const RowView& line, SaveMode mode) {
+    batches_.keepShare(line);
     if (goods.fromStock && (mode != SaveMode::Button || customerWaits()))
         if (const QString surplus = surplusOfPacks(lines, line, codes); !surplus.isEmpty())
             throw CheckFailure(surplus, goods.quantity, lines.positionOf(line));

@@ -6,12 +6,17 @@
 
 namespace {
 
-// Behind the last one may follow how much was booked: "2:5".
+// Behind "2" may follow how much was booked: "2:5", and behind all the line whose quantity was spread to this
+// one: "/1".
 const char source[] = "PHLY", chosen[] = "1", booked[] = "2", placed[] = "3";
 
 void setSource(const Row& line, const QString& value) {
     if (line.has(source))
         line.set(source, value);
+}
+
+QString sourceOf(const RowView& line) {
+    return line.has(source) ? line.text(source).section('/', 0, 0) : QString();
 }
 
 } // namespace
@@ -25,7 +30,7 @@ void keepPlace(const Row& line) {
 }
 
 bool followsPlace(const RowView& line) {
-    return line.has(source) && line.text(source) == placed;
+    return sourceOf(line) == placed;
 }
 
 void proposeBatch(const Row& line) {
@@ -33,15 +38,18 @@ void proposeBatch(const Row& line) {
 }
 
 bool keepsBatch(const RowView& line) {
-    return line.has(source) && !line.isEmpty(source);
+    return !sourceOf(line).isEmpty();
 }
 
 void markBooked(const Row& line, bool leaves) {
-    setSource(line, leaves ? booked + (':' + ShortestNumber(line.number("SL"))) : booked);
+    if (!line.has(source))
+        return;
+    const QString share = line.text(source).mid(sourceOf(line).size());
+    line.set(source, (leaves ? booked + (':' + ShortestNumber(line.number("SL"))) : booked) + share);
 }
 
 bool wasBooked(const RowView& line) {
-    const QString mark = line.has(source) ? line.text(source) : QString();
+    const QString mark = sourceOf(line);
     const double quantity = mark.section(':', 1).toDouble();
     return mark.contains(':') ? snapped(line.number("SL") - std::max(0.0, quantity)) <= 0 : mark == booked;
 }
@@ -100,13 +108,32 @@ void LineBatches::spread(const Row& line, double quantity, const Dataset& batche
         const double missing = shares.takeLast().quantity;
         shares.last().quantity += missing;
     }
+    const int typed = lines_.at(whereTyped(line)).id();
+    shares_.removeIf([&](const Share& share) { return share.line == line.id(); });
     for (qsizetype i = 0; i < shares.size(); ++i) {
         const Row target = i == 0 ? line : document_.appendCopy(line);
         if (i > 0 && keepsBatch(line))
             followsPlace(line) ? keepPlace(target) : keepBatch(target); // it was never booked
         take(target, shares[i]);
+        if (target.id() != typed)
+            shares_ << Share{typed, target.id(), target.number(document_.goods.quantity)};
     }
     lines_.setCurrent(line);
+}
+
+void LineBatches::read() {
+    shares_.clear();
+    for (int i = 0; i < lines_.count(); ++i) {
+        const RowView line = lines_.at(i);
+        const int typed = line.has(source) ? line.text(source).section('/', 1).toInt() : 0;
+        if (const RowView of = typed > 0 ? lines_.find({{"XH", typed}}) : Row(); of && !(of == line))
+            shares_ << Share{of.id(), line.id(), line.number(document_.goods.quantity)};
+    }
+}
+
+void LineBatches::keepShare(const RowView& line) const {
+    const RowView typed = lines_.at(whereTyped(line));
+    setSource(Row(&lines_, line.id()), sourceOf(line) + (typed == line ? "" : "/" + typed.text("XH")));
 }
 
 // Whoever gives such a line another quantity or drug, gives it away or scans its packs has made it his own.
@@ -152,6 +179,10 @@ bool LineBatches::enterQuantity(const Row& line, double quantity, const Choice& 
                                 const TakeShare& take) {
     const Dataset agreed = lines_;
     const QList<Share> shared = shares_;
+    // What was booked of several batches is spread anew, for one of them hasn't all of it.
+    const auto isOther = [&](const Row& share) { return share.text("SCPH") != line.text("SCPH"); };
+    if (wasBooked(line) && std::ranges::any_of(sharesOf(line), isOther))
+        proposeBatch(line);
     takeBackShares(line);
     if (line.text("CB") == "N" || quantity <= 0)
         return false;
@@ -160,7 +191,7 @@ bool LineBatches::enterQuantity(const Row& line, double quantity, const Choice& 
     if (batches.isEmpty() ? keepsBatch(line) || line.text("CB") != "A"
                           : own && own.number("KYSL") >= quantity)
         return false;
-    const int before = lines_.count();
+    shares_.removeIf([&](const Share& share) { return share.line == line.id(); }); // nor is it one itself
     try {
         spread(line, quantity, batches, take);
     } catch (const Failure&) { // an amount may be out of range
@@ -168,7 +199,5 @@ bool LineBatches::enterQuantity(const Row& line, double quantity, const Choice& 
         shares_ = shared;
         throw;
     }
-    for (int i = before; i < lines_.count(); ++i)
-        shares_ << Share{line.id(), lines_.at(i).id(), lines_.at(i).number(document_.goods.quantity)};
     return true;
 }

@@ -33,7 +33,8 @@ public:
         shares_ = before.shares_;
         return *this;
     }
-    void forget() { shares_.clear(); } // for another document, or for lines that are made anew
+    void read();                               // for another document, what its lines say of it
+    void keepShare(const RowView& line) const; // so that they say it
 
     // What the other lines leave of the stock of a line's drug, or of the batch that the line keeps. When
     // that is nothing, all of it: the posting then says what is wrong.
@@ -64,5 +65,5 @@ private:
 
     GoodsDocument& document_;
     Dataset& lines_;
-    QList<Share> shares_; // lines that a typed quantity has made
+    QList<Share> shares_; // lines that a quantity was spread to
 };

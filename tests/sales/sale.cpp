@@ -41,6 +41,10 @@ struct Sales : DocumentTest {
         }
         return result;
     }
+    void scanFive(Sale& sale) { // of two batches
+        sale.enterScan("6901", asker);
+        sale.enterScan("+5", asker);
+    }
     void setUpCounter(Sale& sale) {
         sale.options.atCounter = true;
         sale.options.mergesRepeated = true;
@@ -180,6 +184,43 @@ TEST_P(Sales, SeveralDosesAreSharedOutWhereNoBatchHasEnough) {
             EXPECT_EQ(sale.head().number("ZHJ"), 24 * QString(quantity).toInt());
             ASSERT_EQ(unaudit(sale), "");
         }
+}
+
+TEST_P(Sales, AQuantityFromSeveralBatchesIsTypedAnewAsAWhole) {
+    const QStringList four{"A1 B1 3", "A1 B2 1"};
+    Sale sale;
+    setUpCounter(sale);
+    sale.startNew();
+    scanFive(sale);
+    sale.save(SaveMode::Button);
+    for (const int line : {0, 1}) {
+        Sale held;
+        setUpCounter(held);
+        held.open(sale.number());
+        held.lines.setCurrent(held.lines.at(line));
+        held.enterScan("+4", asker);
+        EXPECT_EQ(linesOf(held), four) << "held, line " << line;
+    }
+    run->execute("insert into CFD_ZB (ID, SFZT, XM) values ('R1', '4', '李四')");
+    run->execute("insert into CFD_MX (ID, XH, YPBM, SL) values ('R1', 1, 'A1', 5)");
+    sale.startNew();
+    sale.takePrescription("R1", asker);
+    sale.enterScan("+4", asker);
+    EXPECT_EQ(linesOf(sale), four) << "prescribed";
+
+    for (const bool isOpenedAgain : {false, true}) {
+        Sale slip;
+        slip.startNew();
+        scanFive(slip);
+        ASSERT_EQ(audit(slip), "");
+        ASSERT_EQ(unaudit(slip), "");
+        if (isOpenedAgain)
+            slip.open(slip.number());
+        type(slip, slip.lines.at(0), "XS", "4");
+        EXPECT_EQ(audit(slip), "") << "corrected";
+        EXPECT_EQ(linesOf(slip), four);
+        ASSERT_EQ(unaudit(slip), "");
+    }
 }
 
 TEST_P(Sales, AQuantityOfSeveralDosesReplacesWhatOneHadFromOtherBatches) {
