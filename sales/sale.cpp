@@ -151,6 +151,8 @@ void Sale::renewLines() {
     for (int i = lines.count() - 1; i >= 0; --i)
         if (isPricedByPromotion(lines.at(i)) || !lines.at(i).isEmpty("SSYP"))
             dropGiven(lines.at(i));
+        else
+            lines.at(i).set("ZPCX", ""); // or the last lines would bring it back while the first are renewed
     for (int i = 0; i < lines.count(); ++i) // nobody has agreed on the price of what was prescribed
         if (lines.at(i).text("LYLX") == "CFD")
             priceLine(lines.at(i));

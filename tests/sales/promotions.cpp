@@ -549,6 +549,23 @@ TEST_P(Promotions, AStoredSaleGivesAnewWhatIsScannedAnewOrSoldElsewhere) {
     EXPECT_EQ(linesOf(sale), before);
 }
 
+TEST_P(Promotions, AnotherShopGivesOnlyWhatItPromises) {
+    promote("M1", "MZSL=2 ZPBM=A1 ZPSL=1");
+    run->execute("insert into BM_BM (BM, MC, FL) values ('02', '东湖店', '*')");
+    run->execute(
+        "insert into BM_ZPCX (BM, BMBM, LX, QSSJ, JZSJ, MZSL, ZSJE) values ('T', '02', '0', ?, ?, 2, 1)",
+        {FormDM->BusinessDate, FormDM->BusinessDate});
+    run->execute("insert into YP_ZPCX (BMBM, YPBM, ZPCX) values ('02', 'M1', 'T')");
+    Sale sale;
+    sale.startNew();
+    scan(sale, {"6903", "6903"});
+    ASSERT_EQ(linesOf(sale), (QStringList{"M1 1 2", "M1 1 2", "A1 1 0"}));
+    sale.save(SaveMode::Button);
+    sale.open(sale.number());
+    sale.enter("BMBM", "02", asker);
+    EXPECT_EQ(linesOf(sale), (QStringList{"M1 1 2", "M1 1 2", "M1 0 -1"}));
+}
+
 TEST_P(Promotions, MoneyOffLiesWhereItsDrugDoes) {
     promote("A2", "MZSL=2 ZSJE=1");
     run->execute("insert into BM_BM (BM, MC, FL) values ('02', '东湖店', '*')");
