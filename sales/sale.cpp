@@ -1157,6 +1157,10 @@ void Sale::checkLine(const RowView& line, SaveMode mode) {
 
 void Sale::completeHeader() {
     SalesDocument::completeHeader();
+    noteContent();
+}
+
+void Sale::noteContent() {
     head().set("NR", head().isEmpty("ID_CFD") ? QString() : contentText(lines));
 }
 
@@ -1243,6 +1247,8 @@ void Sale::book(const Booking& booking) {
         return;
     useVouchers(booking);
     bookPrescription(booking);
+    if (booking.isAudit()) // other batches may have been taken since it was checked
+        noteContent();
 }
 
 void Sale::bookPrescription(const Booking& booking) {
@@ -1251,10 +1257,8 @@ void Sale::bookPrescription(const Booking& booking) {
             dropPrescriptions();
         return;
     }
-    if (!needsGeneratedPrescription() && isPrescriptionGenerated()) {
+    if (!needsGeneratedPrescription() && isPrescriptionGenerated())
         dropPrescriptions();
-        head().set("NR", "");
-    }
     const bool generates = generatesPrescription();
     if (!head().isEmpty("SHR"))
         dropReplacedPrescription(booking.database(), number(), head().text("ID_CFD"));

@@ -139,6 +139,7 @@ private:
     bool makesPrescriptions() const;
     bool generatesPrescription() const;
     void bookPrescription(const Booking& booking);
+    void noteContent(); // of the prescription, as it was handed out
     bool needsPrescription(const RowView& drug) const;
     QString prescriptionRefusal(const RowView& drug, const QString& code, double quantity) const;
     void requireSaleable(const RowView& drug) const;

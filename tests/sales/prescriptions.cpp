@@ -324,6 +324,18 @@ TEST_P(Prescriptions, ReplaceTheLinesOfASaleAtTheirMarkup) {
     EXPECT_EQ(stored(sale.head().text("ID_CFD"), "YY") + stored(number, "YY"), "TF");
 }
 
+TEST_P(Prescriptions, TheirSaleNotesTheBatchesThatWereHandedOut) {
+    Sale sale;
+    sale.startNew();
+    sale.takePrescription(passed(), asker);
+    sale.check(SaveMode::BeforeAudit);
+    run->execute("update KC_KCDTB set KYSL = 0 where SCPH = 'B1'"); // at another till
+    ASSERT_TRUE(sale.askAboutStock(asker));
+    sale.write(Posting::Audit);
+    EXPECT_EQ(stored(sale.number(), "NR", "XSD_ZB"),
+              "阿莫西林胶囊 1盒 B2 " + FormDM->BusinessDate.addDays(200).toString(Qt::ISODate));
+}
+
 TEST_P(Prescriptions, ThatArePhotographsAloneAreRememberedByTheirSale) {
     run->execute("update GG_XTBL set CF_NEED = 'T'");
     const QString number = passed({});
