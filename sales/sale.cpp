@@ -1120,8 +1120,6 @@ void Sale::check(SaveMode mode) {
 
 void Sale::checkHeader() {
     const Row header = head();
-    if (options.atCounter)
-        header.set("PJLX", "0");
     // One that was posted stays on its day, and so does one whose payment is still looked for.
     if (options.atCounter && header.isEmpty("SHR") && header.number("QQJE") == 0)
         header.set("RQ", FormDM->MainConnection->clock());

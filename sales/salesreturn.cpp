@@ -523,8 +523,6 @@ void SalesReturn::checkHeader() {
     sales_.read(sourcesOf("XSD"));
     if (header.isEmpty("ID_JBD"))
         openAmountChanged();
-    if (options.atCounter)
-        header.set("PJLX", "0");
     if (options.atCounter && header.isEmpty("SHR")) // one that was posted stays on its day
         header.set("RQ", FormDM->MainConnection->clock());
     header.set("FKQZ", header.date("RQ").addDays(header.integer("FKQX")));

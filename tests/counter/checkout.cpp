@@ -319,6 +319,17 @@ TEST_P(Checkout, SlipsOfTheOfficeAreLookedOverHereAtTheLatest) {
     EXPECT_EQ(asker.questions, QStringList("[棉签]的复核结论为[不合格]，您确信要落单吗？"));
 }
 
+TEST_P(Checkout, ASlipThatIsPaidHereKeepsItsInvoice) {
+    Sale slip;
+    slip.startNew();
+    slip.enterScan("6903", asker);
+    slip.enter("PJLX", "2", asker);
+    slip.save(SaveMode::Button);
+    sale->open(slip.number());
+    ASSERT_EQ(sell(PaidBy::Cash, 2), "");
+    EXPECT_EQ(stored("select PJLX from XSD_ZB where ID = ?"), "2");
+}
+
 TEST_P(Checkout, ADebtIsAgreedTo) {
     sale->enterScan("6903", asker);
     asker.yes = false;
