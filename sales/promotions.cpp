@@ -1,4 +1,5 @@
 #include "core/rules/context.h"
+#include "core/rules/rights.h"
 #include "core/rules/rounding.h"
 #include "documents/lockedrows.h"
 #include "masterdata/lookup/gates.h"
@@ -274,10 +275,24 @@ void Sale::applyKit(const QString& drug) {
     }
 }
 
-// What somebody typed besides stays, until the last drug is gone.
+bool Sale::hasAgreedGoods() const {
+    for (const auto& [drug, quantity] : agreed_.goods.asKeyValueRange())
+        if (snapped(boughtOf(drug).first - quantity) < 0)
+            return false;
+    return true;
+}
+
+// What somebody typed besides stays, until the last drug is gone. It was agreed for all the goods that he
+// saw: whoever may type none himself gives it with all of them, or not at all.
 void Sale::applySpendTiers() {
-    const double off = stored_.contains({}) ? tiersOff_ : spendTiersOff(),
-                 typed = lines.sum("HJ") > 0 ? head().number("TJE") - tiersOff_ : 0;
+    const double off = stored_.contains({}) ? tiersOff_ : spendTiersOff();
+    double typed = head().number("TJE") - tiersOff_;
+    if (lines.sum("HJ") <= 0) {
+        typed = 0;
+        agreed_ = {};
+    } else if (agreed_.amount > 0 && !mayChange(head().column("TJE"))) {
+        typed = hasAgreedGoods() ? agreed_.amount : 0;
+    }
     head().set("TJE", std::max(0.0, off + typed)); // somebody may have typed less than they gave
     tiersOff_ = off;
 }

@@ -31,7 +31,8 @@ static bool maySellTo(const RowView& customer) {
 }
 
 Sale::Sale() : SalesDocument("XSD", "FH") {
-    remember(schemes_, stored_, declined_, tiersOff_, isPaidAnew_, soldMultiple_, markup_, discountDay_);
+    remember(schemes_, stored_, declined_, tiersOff_, agreed_, isPaidAnew_, soldMultiple_, markup_,
+             discountDay_);
 }
 
 void Sale::fillNewHeader(const Row& header) {
@@ -48,6 +49,9 @@ void Sale::opened() {
     learnDeclined();
     isPaidAnew_ = false;
     tiersOff_ = std::min(spendTiersOff(), std::max(0.0, head().number("TJE")));
+    agreed_ = {head().number("TJE") - tiersOff_, {}};
+    for (int i = 0; i < lines.count(); ++i)
+        agreed_.goods[lines.at(i).text("YPBM")] = boughtOf(lines.at(i).text("YPBM")).first;
     stored_.clear();
     for (int i = 0; i < lines.count() && !isNew(); ++i)
         if (const RowView line = lines.at(i); !line.isEmpty("ZPCX") || line.flag("KB"))

@@ -161,6 +161,7 @@ private:
     Row lineBesides(const QString& owner, const QString& drug);
     void applyKit(const QString& drug);
     void learnDeclined();
+    bool hasAgreedGoods() const;
     void applySpendTiers();
     double spendTiersOff() const;
 
@@ -170,9 +171,13 @@ private:
     QHash<QString, Bought> stored_;              // of drugs that are as they were when it was opened
     QSet<std::pair<QString, QString>> declined_; // gifts that somebody took off the sale, with what they came
     double tiersOff_ = 0;                        // of the write-down, what promotions gave
-    bool isPaidAnew_ = false;                    // since it was opened or posted
-    std::optional<double> soldMultiple_;         // of the points, once it was posted
-    double markup_ = 0;                          // percent that the prescription adds to each price
+    struct WriteDown {
+        double amount = 0;
+        QHash<QString, double> goods;    // quantities by drug
+    } agreed_;                           // what was typed besides, and for which goods, when it was opened
+    bool isPaidAnew_ = false;            // since it was opened or posted
+    std::optional<double> soldMultiple_; // of the points, once it was posted
+    double markup_ = 0;                  // percent that the prescription adds to each price
     struct DiscountDay {
         double rate = 100, pointsMultiple = 1;
         bool membersOnly = false;

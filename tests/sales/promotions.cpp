@@ -128,6 +128,29 @@ TEST_P(Promotions, WhatTheyTakeOffGoesWithTheGoodsThatAPrescriptionReplaces) {
     EXPECT_EQ(sale.head().number("YJS"), 12);
 }
 
+TEST_P(Promotions, WhatAManagerTookOffIsForAllTheGoodsThatHeSaw) {
+    run->execute("insert into BM_WLDW (BM, MC, DWLX, SYJG) values ('30001', '张三', 3, '会员价')");
+    run->execute("update BM_YP set HYJ = 1.9 where BM = 'M1'");
+    Sale sale;
+    sale.startNew();
+    scan(sale, {"6903", "+10"});
+    sale.enter("TJE", "10", asker);
+    sale.save(SaveMode::Button);
+    run->becomeEmployee("0007", {}, "'XSD1','XSD2'", "'01'", "'SEE_ALL_DJ','POS_DeleteYP'");
+    Sale held;
+    held.options.atCounter = true;
+    held.open(sale.number());
+    for (const auto& [quantity, due] : {std::pair("+6", 12), {"+10", 10}, {"+20", 30}, {"+10", 10}}) {
+        scan(held, {quantity});
+        EXPECT_EQ(held.head().number("YJS"), due) << quantity;
+    }
+    held.enterPartner("30001", false, asker);
+    EXPECT_EQ(held.head().number("YJS"), 9) << "they only cost less";
+    held.removeLine(held.lines.at(0));
+    scan(held, {"6903", "+10"});
+    EXPECT_EQ(held.head().number("YJS"), 19) << "somebody else's";
+}
+
 TEST_P(Promotions, AMembersPriceMissesNoneThatOthersGet) {
     run->execute("insert into BM_WLDW (BM, MC, DWLX, SYJG) values ('30001', '张三', 3, '会员价')");
     run->execute("update BM_YP set HYJ = 1.9 where BM = 'M1'");
