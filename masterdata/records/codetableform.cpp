@@ -154,14 +154,36 @@ void CodeTableForm::loadChildren(QTreeWidgetItem* item) {
     item->setChildIndicatorPolicy(QTreeWidgetItem::DontShowIndicatorWhenChildless);
 }
 
+// The user may already stand on one of them.
+void CodeTableForm::renewChildren() {
+    if (!place_)
+        return;
+    QList<CodeNode> children;
+    if (!attempt(this, {}, [&] { children = rows_->children(place_->data(0, placeRole).value<CodeNode>()); }))
+        return;
+    const auto idOf = [](const QTreeWidgetItem* item) {
+        return item ? item->data(0, placeRole).value<CodeNode>().id : QString();
+    };
+    for (int i = place_->childCount() - 1; i >= 0; --i)
+        if (std::ranges::find(children, idOf(place_->child(i)), &CodeNode::id) == children.end())
+            delete place_->takeChild(i);
+    for (int i = 0; i < children.size(); ++i) {
+        if (idOf(place_->child(i)) != children[i].id)
+            place_->insertChild(i, itemOf(children[i]));
+        place_->child(i)->setText(0, children[i].caption);
+        place_->child(i)->setToolTip(0, children[i].caption);
+    }
+    place_->setChildIndicatorPolicy(QTreeWidgetItem::DontShowIndicatorWhenChildless);
+}
+
 void CodeTableForm::enterPlace() {
-    QTreeWidgetItem* item = tree_->currentItem();
-    if (!item || item == place_)
+    if (!tree_->currentItem() || tree_->currentItem() == place_)
         return;
     if (!mayLeave()) {
         tree_->setCurrentItem(place_);
         return;
     }
+    QTreeWidgetItem* item = tree_->currentItem(); // another one when the place was just deleted
     place_ = item;
     loadChildren(item);
     attempt(this, {}, [&] {
@@ -179,7 +201,10 @@ bool CodeTableForm::mayLeave() {
         return true;
     if (!Confirm(this, "数据没有保存，现在保存吗？", true))
         return true;
-    return attempt(this, "保存失败！", [this] { rows_->save(); });
+    if (!attempt(this, "保存失败！", [this] { rows_->save(); }))
+        return false;
+    renewChildren();
+    return true;
 }
 
 void CodeTableForm::step(int direction) {
@@ -208,10 +233,7 @@ void CodeTableForm::save() {
     if (!attempt(this, {}, [this] { rows_->check(); }) ||
         !attempt(this, "保存失败！", [this] { rows_->save(); }))
         return;
-    if (place_) {
-        qDeleteAll(place_->takeChildren());
-        loadChildren(place_);
-    }
+    renewChildren();
     MsgBox(this, "保存成功！", "提示：", QMessageBox::Information);
 }
 

@@ -40,6 +40,7 @@ private:
     QWidget* makeTabs();
     QWidget* makeTree();
     void loadChildren(QTreeWidgetItem* item);
+    void renewChildren(); // of the open place, once it is saved
     void enterPlace();
     void step(int direction);
 

@@ -108,6 +108,30 @@ TEST_F(CodeWindow, LeavingAPlaceSavesUnderIt) {
     EXPECT_EQ(boxes.takeLast(), "数据还没有保存，您确信要退出吗？");
 }
 
+TEST_F(CodeWindow, TheTreeShowsWhatWasSavedOnTheWay) {
+    show(form);
+    const auto root = [this] { return form.findChild<QTreeWidget*>()->topLevelItem(0); };
+    const auto enter = [](QTreeWidgetItem* place) {
+        place->treeWidget()->setCurrentItem(place);
+        QCoreApplication::processEvents();
+    };
+    const auto add = [this](const char* name) {
+        form.add();
+        form.rows().rows.current().set("MC", name);
+    };
+    add("West");
+    form.save();
+    add("East");
+    enter(root()->child(0));
+    EXPECT_EQ(root()->childCount(), 2) << "or nothing could be entered below it";
+    EXPECT_EQ(form.rows().parent().code, "01");
+    enter(root());
+    form.rows().remove(form.rows().rows.at(0));
+    enter(root()->child(0));
+    EXPECT_EQ(root()->childCount(), 1);
+    EXPECT_NE(form.rows().parent().code, "01") << "nobody adds to what is deleted";
+}
+
 TEST_F(CodeWindow, ExitTakesItsTabAlong) {
     QMdiArea area;
     area.setViewMode(QMdiArea::TabbedView);
