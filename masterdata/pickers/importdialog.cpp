@@ -214,13 +214,15 @@ private:
             throw Failure("请先选择[外部列]！");
         keepMapping();
 
+        CompleteRow complete = complete_; // it remembers rows, which go when the import is cancelled
         Progress progress(this, "正在导入……", sheet().size());
         auto result = importRows(
-            sheet(), titleRow_->value(), columns, rows_, complete_, [&] { return progress.step(); }, key_);
+            sheet(), titleRow_->value(), columns, rows_, complete, [&] { return progress.step(); }, key_);
         if (!result) {
             message_->setText("已取消，没有导入任何数据");
             return;
         }
+        complete_ = complete;
         imported += result->added - askAboutKnown(*result);
         if (result->refused.isEmpty())
             return accept();
@@ -290,7 +292,7 @@ private:
     const QString definition_;
     const QList<ImportField>& fields_;
     Dataset& rows_;
-    const CompleteRow& complete_;
+    CompleteRow complete_;
     const QStringList& key_;
     QList<ExcelSheet> sheets_;
     QStringList columns_; // names of the sheet's

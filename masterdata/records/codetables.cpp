@@ -99,12 +99,14 @@ std::function<void(const Row&)> CodeRows::completion() {
         goesByCodes() ? FormDM->MainConnection->select("select BM, CC from " + is.table) : Dataset();
     for (int i = 0; i < stored.count(); ++i)
         levels.insert(stored.at(i).text("BM"), stored.at(i).integer("CC"));
-    return [this, levels, codes = NewCodes(is.table, is.key, rows),
-            readings = PinyinReadings()](const Row& row) mutable {
+    return [this, levels, codes = NewCodes(is.table, is.key, rows), readings = PinyinReadings(),
+            refused = QSet<QString>()](const Row& row) mutable {
         fillNew(row);
         if (row.has("JP") && row.isEmpty("JP"))
             SetInitials(row, readings);
-        if (codes.give(row, parent_.code + is.firstCode))
+        const QString typed = row.text(is.key).toUpper();
+        const bool isProposal = !refused.remove(typed) && codes.give(row, parent_.code + is.firstCode);
+        if (isProposal)
             proposed_.add(row);
         const QString code = row.text(is.key);
         for (qsizetype size = code.size() - 1; size > parent_.code.size() && goesByCodes(); --size)
@@ -113,8 +115,11 @@ std::function<void(const Row&)> CodeRows::completion() {
                 row.set("CC", levels[above] + 1);
                 break;
             }
-        if (const QString found = fault(row); !found.isEmpty())
+        if (const QString found = fault(row); !found.isEmpty()) {
+            if (!isProposal) // its row may come again, mended
+                refused << typed;
             throw Failure(found);
+        }
         if (goesByCodes())
             levels.insert(code, row.integer("CC"));
     };

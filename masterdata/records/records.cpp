@@ -251,7 +251,7 @@ void Record::checkUnlike(QSet<QString>& before) const {
 std::function<void(const Row&)> Record::completion(const QStringList& imported, const QString& category) {
     proposed_ = {};
     return [this, imported, category, codes = NewCodes(kind.table, "BM", {}), readings = PinyinReadings(),
-            before = QSet<QString>()](const Row& row) mutable {
+            before = QSet<QString>(), refused = QSet<QString>()](const Row& row) mutable {
         begin(kind.groupedBy.isEmpty() || row.isEmpty(kind.groupedBy) ? category : row.text(kind.groupedBy));
         for (const QString& field : imported)
             if (!row.isEmpty(field))
@@ -260,12 +260,20 @@ std::function<void(const Row&)> Record::completion(const QStringList& imported, 
         if (rows.has("JP") && head().isEmpty("JP"))
             SetInitials(head(), readings);
         const QString group = kind.groupedBy.isEmpty() ? QString() : head().text(kind.groupedBy);
+        const QString typed = head().text("BM").toUpper();
         const bool isProposal =
+            !refused.remove(typed) &&
             codes.give(head(), firstCode(kind.table, group == "*" ? QString() : group, kind.firstCode));
-        checkHead();
-        if (const QString other = twin(); !other.isEmpty())
-            throw Failure(other);
-        checkUnlike(before);
+        try {
+            checkHead();
+            if (const QString other = twin(); !other.isEmpty())
+                throw Failure(other);
+            checkUnlike(before);
+        } catch (const Failure&) {
+            if (!isProposal) // its row may come again, mended
+                refused << typed;
+            throw;
+        }
         row.copyFrom(head());
         if (isProposal)
             proposed_.add(row);

@@ -45,16 +45,16 @@ TEST_P(CodeTables, AWorkbookAddsToTheRowsThatWait) {
     CodeRows units({.table = "BM_JLDW", .title = "计量单位"});
     const int before = units.rows.count();
     units.append().set("MC", "板");
-    const auto result = importRows({{{}, "联"}, {"01", "箱"}, {"X7", "听"}, {"x7", "桶"}, {"88", {}}}, 0,
-                                   {{{"BM", "编码"}, 0}, {{"MC", "名称"}, 1}}, units.rows, units.completion(),
-                                   [] { return true; });
-    EXPECT_EQ(result->added, 2);
+    const auto result = importRows(
+        {{{}, "联"}, {"01", "箱"}, {"X7", "听"}, {"x7", "桶"}, {"88", {}}, {"88", "瓶"}}, 0,
+        {{{"BM", "编码"}, 0}, {{"MC", "名称"}, 1}}, units.rows, units.completion(), [] { return true; });
+    EXPECT_EQ(result->added, 3);
     EXPECT_EQ(result->refused, (QList<std::pair<int, QString>>{
                                    {2, "该编码已存在!"}, {4, "该编码已存在!"}, {5, "请先填写[名称]！"}}));
     EXPECT_EQ(units.rows.find({{"MC", "联"}}).text("JP"), "L");
     EXPECT_EQ(run->value("select count(*) from BM_JLDW").toInt(), before);
     units.save();
-    EXPECT_EQ(run->value("select count(*) from BM_JLDW").toInt(), before + 3);
+    EXPECT_EQ(run->value("select count(*) from BM_JLDW").toInt(), before + 4);
 }
 
 TEST_P(CodeTables, PostsAreFoundAmongTheOthersOfAnEmployee) {

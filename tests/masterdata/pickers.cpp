@@ -1,5 +1,6 @@
 #include "masterdata/dialogs.h"
 
+#include "core/excel/excelwriter.h"
 #include "core/ui/datagrid.h"
 #include "core/ui/messages.h"
 #include "documents/dialogs/dialogs.h"
@@ -8,8 +9,11 @@
 #include "tests/support/pickers.h"
 #include "tests/support/run.h"
 
+#include <QApplication>
 #include <QComboBox>
 #include <QLineEdit>
+#include <QProgressDialog>
+#include <QPushButton>
 #include <QTabBar>
 #include <QTest>
 
@@ -190,6 +194,34 @@ TEST_P(Dialogs, AllListsTakeAnyText) {
     }
     EXPECT_EQ(opened, 28);
     EXPECT_EQ(said, QStringList());
+}
+
+// Whoever cancels an import may begin it again.
+TEST_P(Dialogs, ACancelledImportLeavesNothingBehind) {
+    Dataset sheet({{"BM", FieldType::Text, 20}}), rows = Dataset::ofTable("BM_YP");
+    for (const char* code : {"A1", "A2"})
+        sheet.append().set("BM", code);
+    const QTemporaryDir folder;
+    const QString file = folder.filePath("drugs.xlsx");
+    TCovExcel{sheet, {{"BM", "编码"}}, file, {}}.Export();
+    dialogHook = [&](QDialog& dialog) {
+        auto* name = dialog.findChild<QLineEdit*>("Edit_File");
+        name->setText(file);
+        QTest::keyClick(name, Qt::Key_Return);
+        for (int tries = 0; tries < 2; ++tries)
+            dialog.findChild<QPushButton*>("btImport")->click();
+    };
+    int read = 0;
+    const auto complete = [&read, known = QStringList()](const Row& row) mutable {
+        if (known.contains(row.text("BM")))
+            throw Failure("该编码已存在!");
+        known << row.text("BM");
+        for (QWidget* widget : QApplication::allWidgets())
+            if (auto* progress = qobject_cast<QProgressDialog*>(widget); progress && read == 0)
+                progress->cancel();
+        ++read;
+    };
+    EXPECT_EQ(ImportData(nullptr, "BM_YP", {{"BM", "编码"}}, rows, complete), 2);
 }
 
 TEST_P(Dialogs, BusinessScopesKeepTheirOrder) {

@@ -176,9 +176,10 @@ TEST_P(Records, AWorkbookBringsWholeRecords) {
     ASSERT_EQ(staff.count(), 2) << "of two with one name or login the first counts";
     EXPECT_TRUE(staff.at(1).isEmpty("DLMC"));
     EXPECT_TRUE(import(drug, {"MC", "JLDW", "JFGZ"}, {{"甘草", "盒", "10分"}}).isEmpty()) << "no points rule";
-    Dataset coded = import(drug, {"BM", "MC", "JLDW", "TM"},
-                           {{"A1", "甲", "盒", "6901"}, {"A2", "乙", "盒"}, {"A3", "丙", "盒", "6901"}});
-    ASSERT_EQ(coded.count(), 2);
+    Dataset coded = import(
+        drug, {"BM", "MC", "JLDW", "TM"},
+        {{"A1", "甲", "盒", "6901"}, {"A2", "乙", "盒"}, {"A3", "丙", "盒", "6901"}, {"A3", "丙", "盒"}});
+    ASSERT_EQ(coded.count(), 3) << "a refused row may come again, mended";
 
     // What another workstation enters before they are saved is taken off the list.
     run->execute("insert into BM_YG (BM, MC, BMBM, QY_FLAG) values ('0500', '王芳', '01', 'T')");
