@@ -56,6 +56,8 @@ void Record::copy() {
     const Row row = other.append();
     row.copyFrom(head());
     row.set("BM", "");
+    if (row.has("QY_FLAG")) // what takes the place of one that is out of use
+        row.set("QY_FLAG", true);
     rows = other;
     rows.setCurrent(rows.at(0));
     const std::map<QString, Dataset> former = sides_;

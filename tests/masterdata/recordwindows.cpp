@@ -71,7 +71,9 @@ TEST_P(Records, ADrugIsStoredWithAllThatBelongsToIt) {
     again.side("YP_FB").at(0).set("YT", "");
     again.save();
     EXPECT_EQ(run->value("select count(*) from YP_FB").toInt(), 0);
+    again.setEnabled(false);
     again.copy();
+    EXPECT_TRUE(again.head().flag("QY_FLAG")) << "the new pack of one that isn't sold any more";
     EXPECT_EQ(again.head().text("BM") + again.head().text("MC"), "040003血糖仪");
 
     item.open("040001");
