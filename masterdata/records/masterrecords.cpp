@@ -318,7 +318,7 @@ void StaffRecord::opened() {
 void StaffRecord::copied() {
     clear(head(), {"ID", "DLMC", "MM", "Fingerprint", "CSJE"});
     if (!givingRefusal().isEmpty())
-        clear(head(), {"QX_CD", "QX_DJ", "QX_BM", "QX_QT"});
+        clear(head(), {"QX_CD", "QX_DJ", "QX_BM", "QX_QT", "GW", "ZC"});
 }
 
 void StaffRecord::checkMaySetCredentials() const {

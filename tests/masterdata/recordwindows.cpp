@@ -344,6 +344,7 @@ TEST_P(Records, PasswordsAreStoredAsHashesAndTheAdministratorsBelongsToHim) {
 TEST_P(Records, OnlyWhoMayGiveRightsSetsPasswordsOfOthersAndCopiesRights) {
     run->becomeEmployee("0001", "'SetupQX'", "'RKD6'", "'01'", "'SEE_CB'");
     ChangeEmployeePassword("0001", "his");
+    run->execute("update BM_YG set GW = '销售岗', ZC = '执业药师' where BM = '0001'");
     const auto rightsOfACopy = [&](const QString& name) {
         StaffRecord copy;
         copy.open("0001");
