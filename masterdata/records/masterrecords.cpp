@@ -6,6 +6,7 @@
 #include "core/rules/names.h"
 #include "core/rules/rights.h"
 #include "masterdata/lookup/lists.h"
+#include "masterdata/lookup/places.h"
 #include "masterdata/lookup/prices.h"
 
 namespace {
@@ -459,7 +460,14 @@ StorehouseRecord::StorehouseRecord()
               .required = {"BM", "MC", "BMBM"}}) {}
 
 void StorehouseRecord::fillNew(const QString& department) {
-    head().set("BMBM", department.isEmpty() ? FormDM->UserDeptCode : department);
+    head().set("BMBM", OwningDeptCode(department.isEmpty() ? FormDM->UserDeptCode : department));
+}
+
+// The goods of a section lie in the storehouses of the department above it; nobody would be offered its own.
+void StorehouseRecord::check() const {
+    const QString department = head().text("BMBM");
+    if (isEntered(head(), "BMBM") && OwningDeptCode(department).compare(department, Qt::CaseInsensitive) != 0)
+        throw CheckFailure("科室没有自己的仓库，请选择其上级部门！", "BMBM");
 }
 
 // What lay in the department's usual storehouse before it was entered bears no name of its own.

@@ -84,5 +84,6 @@ public:
 
 protected:
     void fillNew(const QString& department) override;
+    void check() const override;
     void store(Transaction& transaction) override;
 };

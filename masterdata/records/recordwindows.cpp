@@ -230,15 +230,15 @@ bool showDepartment(QWidget* owner, DepartmentRecord& record) {
 }
 
 QList<RecordPage> storehousePages() {
-    return {
-        {.caption = "基本资料",
-         .boxes = {{{.field = "BM"},
-                    {.field = "BMBM", .caption = "部门", .kind = FieldKind::Combo, .choices = departments()}},
-                   {{.field = "MC", .span = 2}},
-                   {{.field = "CCTJ",
-                     .kind = FieldKind::Combo,
-                     .choices = choicesOf({"", "常温", "阴凉", "冷藏", "冷冻"})},
-                    {.field = "QY_FLAG", .kind = FieldKind::Check}}}}};
+    const auto keepers = choicesOf(LoadDepartmentList({.withSections = false, .ofUser = false}));
+    return {{.caption = "基本资料",
+             .boxes = {{{.field = "BM"},
+                        {.field = "BMBM", .caption = "部门", .kind = FieldKind::Combo, .choices = keepers}},
+                       {{.field = "MC", .span = 2}},
+                       {{.field = "CCTJ",
+                         .kind = FieldKind::Combo,
+                         .choices = choicesOf({"", "常温", "阴凉", "冷藏", "冷冻"})},
+                        {.field = "QY_FLAG", .kind = FieldKind::Check}}}}};
 }
 
 bool showStorehouse(QWidget* owner, StorehouseRecord& record) {

@@ -455,6 +455,12 @@ TEST_P(Records, PlacesHaveCodesBelowThatOfTheirDepartment) {
     below.head().set("MC", "换药室");
     below.head().set("LX", "科室");
     EXPECT_EQ(refusalOf([&] { below.save(); }), "科室的上级只能是部门！") << "nobody would find its goods";
+    StorehouseRecord cabinet;
+    cabinet.create("0101");
+    EXPECT_EQ(cabinet.head().text("BMBM"), "01");
+    cabinet.head().set("MC", "药柜");
+    cabinet.head().set("BMBM", "0101");
+    EXPECT_EQ(refusalOf([&] { cabinet.save(); }), "科室没有自己的仓库，请选择其上级部门！");
     DepartmentRecord shop;
     shop.create();
     EXPECT_EQ(shop.head().text("BM"), "02");
