@@ -164,8 +164,10 @@ public:
         addButton(bottom, "btAdd", "增加(&A)",
                   [this] { add(rows_.current() ? rows_.current().text("MC") : names_.value(0)); });
         addButton(bottom, "btClear", "清空(&E)", [this] {
-            for (int i = 0; i < rows_.count(); ++i)
+            for (int i = 0; i < rows_.count(); ++i) {
+                rows_.at(i).set("YSF", comparisonsFor(rows_.at(i)).value(0)); // "为空" asks without a value
                 rows_.at(i).set("Z1", "");
+            }
         });
         bottom->addWidget(keep_);
         bottom->addStretch();

@@ -196,6 +196,17 @@ TEST_P(Dialogs, AllListsTakeAnyText) {
     EXPECT_EQ(said, QStringList());
 }
 
+TEST_P(Dialogs, ClearedConditionsAskForNothing) {
+    run->execute("insert into GG_CXXM (BB, XH, MC, ZD, LX) values ('T', 1, '编号', 'Z.ID', 'C')");
+    dialogHook = [](QDialog& dialog) {
+        dialog.findChild<DataGrid*>()->dataset()->at(0).set("YSF", "为空");
+        for (const char* button : {"btClear", "btOK"})
+            dialog.findChild<QPushButton*>(button)->click();
+    };
+    const ConditionRequest request{.list = "T"};
+    EXPECT_EQ(ChooseConditions(nullptr, request)->text, "");
+}
+
 // Whoever cancels an import may begin it again.
 TEST_P(Dialogs, ACancelledImportLeavesNothingBehind) {
     Dataset sheet({{"BM", FieldType::Text, 20}}), rows = Dataset::ofTable("BM_YP");
