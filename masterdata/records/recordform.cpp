@@ -16,6 +16,12 @@ bool mayDisable(QWidget* owner, const QString& table, const RowView& record) {
            Confirm(owner, QString("[%1]还有%2，您确信要停用吗？").arg(record.text("MC"), left));
 }
 
+// As wherever else prices are changed: the tills would give the drug away.
+static bool mayLosePrice(QWidget* owner, const RowView& record) {
+    const bool isLost = !record.isNew() && record.stored("LSJ").toDouble() != 0 && record.number("LSJ") == 0;
+    return !isLost || Confirm(owner, QString("[%1]的零售价将变为0，您确信要继续吗？").arg(record.text("MC")));
+}
+
 QList<GridColumn> exchangedColumns(const QList<RecordPage>& pages, const Record::Kind& kind) {
     QList<GridColumn> columns;
     for (const RecordPage& page : pages)
@@ -183,7 +189,9 @@ bool RecordForm::finishEntries() {
 }
 
 void RecordForm::save() {
-    if (!finishEntries() || (record_.getsDisabled() && !mayDisable(this, record_.kind.table, record_.head())))
+    if (!finishEntries() ||
+        (record_.getsDisabled() && !mayDisable(this, record_.kind.table, record_.head())) ||
+        !mayLosePrice(this, record_.head()))
         return;
     const QString twin = record_.twin();
     if (!twin.isEmpty() && !Confirm(this, twin + "\n您确信要再增加一条吗？"))

@@ -583,6 +583,18 @@ TEST_F(DrugWindow, EditsInADialogAndGoesToTheRecord) {
     EXPECT_EQ(run.value("select QY_FLAG from BM_YP where BM = '0106'").toString(), "F");
 }
 
+TEST_F(DrugWindow, NoDrugLosesItsPriceUnasked) {
+    run.execute("update BM_YP set LSJ = 5");
+    dialogHook = [](QDialog& dialog) {
+        auto& form = static_cast<RecordForm&>(dialog);
+        qobject_cast<QLineEdit*>(form.boxesWith("LSJ")->box("LSJ"))->clear();
+        form.save();
+    };
+    press("tbEdit");
+    dialogHook = nullptr;
+    EXPECT_EQ(boxes, QStringList("[药1]的零售价将变为0，您确信要继续吗？"));
+}
+
 TEST_F(DrugWindow, ADrugThatIsMissingIsMadeOnTheWay) {
     dialogHook = [](QDialog& dialog) {
         auto& form = static_cast<RecordForm&>(dialog);
