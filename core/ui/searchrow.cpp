@@ -1,6 +1,7 @@
 #include "core/ui/searchrow.h"
 
 #include "core/rules/context.h"
+#include "core/rules/texts.h"
 #include "core/ui/datagrid.h"
 #include "core/ui/messages.h"
 
@@ -54,7 +55,7 @@ QString SearchRow::field() const {
 }
 
 QString SearchRow::text() const {
-    return text_->text().trimmed();
+    return withoutFullWidth(text_->text());
 }
 
 void SearchRow::setText(const QString& text) {

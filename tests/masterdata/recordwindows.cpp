@@ -504,6 +504,8 @@ TEST_F(DrugWindow, ShowsWhatIsSearchedAndWhatTheUserMaySee) {
     EXPECT_EQ(shown(), "45");
     list->search("y5");
     EXPECT_EQ(shown(), "5");
+    list->search("ｙ４");
+    EXPECT_EQ(shown(), "4") << "typed while the input method writes full width";
     list->search("%");
     EXPECT_EQ(shown(), "");
     run.becomeEmployee("0009", "'ZL_YP'");
