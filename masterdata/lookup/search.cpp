@@ -120,10 +120,14 @@ Dataset FindDrugs(const QString& text, const DrugSearch& how) {
     const Dataset found = findDrugs(exact, how, further);
     // Workbooks keep bar codes as numbers, without the zeros that some begin with.
     static const QRegularExpression zeros("^0+(?=\\d{7})");
-    if (found.isEmpty() && how.by == DrugSearch::BarCode && text.contains(zeros))
-        if (const Dataset shorter = findDrugs({"TM = ?", {QString(text).remove(zeros)}}, how, further);
-            !shorter.isEmpty())
+    if (found.isEmpty() && how.by == DrugSearch::BarCode && text.contains(zeros)) {
+        const QString number = QString(text).remove(zeros);
+        const Condition same{"BM in (select BM from BM_YP where TM = ? union "
+                             "select YPBM from YP_YPDM where YPTM = ?)",
+                             {number, number}};
+        if (const Dataset shorter = findDrugs(same, how, further); !shorter.isEmpty())
             return shorter;
+    }
     const bool typed = how.by != DrugSearch::Code && how.by != DrugSearch::SupervisionCode;
     if (!found.isEmpty() || !typed || text.isEmpty() || how.byCodeOnly ||
         FormDM->MainConnection

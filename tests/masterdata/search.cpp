@@ -23,7 +23,7 @@ struct DrugsFound : RunOnBothDatabases {
             "('3', '690003', '50%葡萄糖', '50%PTT', 'H20069003', '01', 'M', '', 'T', ''), "
             "('4', '690004', '挂号费', 'GHF', '', '01', 'N', '', 'T', ''), "
             "('5', '690005', '旧阿莫西林', 'JAMXL', '', '01', 'A', '', 'F', '')");
-        run->execute("insert into YP_YPDM (YPTM, YPBM) values ('777', '3')");
+        run->execute("insert into YP_YPDM (YPTM, YPBM) values ('777', '3'), ('6900099', '4')");
         run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KYSL, KCSL) values "
                      "('01', '0101', '1', 'B1', 5, 6), ('01', '0102', '1', 'B1', 7, 7), "
                      "('01', '', '1', 'XDD', -4, 0), ('02', '0201', '2', 'B1', 9, 9)");
@@ -48,6 +48,7 @@ TEST_P(DrugsFound, ByWhatAUserTypesOrScans) {
         {"5", DrugSearch::Code, ""},
         {"81234567000000000000", DrugSearch::SupervisionCode, "1"},
         {"06900012345678", DrugSearch::BarCode, "1"},
+        {"06900099", DrugSearch::BarCode, "4"},
     };
     for (const auto& [text, by, found] : cases)
         EXPECT_EQ(codes(FindDrugs(text, {by})), found) << text << " " << by;
