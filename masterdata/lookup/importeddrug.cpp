@@ -41,9 +41,8 @@ Dataset importedDrug(const RowView& row, bool disabledToo) {
     if (code.isEmpty() && row.isEmpty("YPTM"))
         throw Failure("[药品编码]和[药品条码]都没有填写！");
     const Dataset scanned = drugOfBarCode(row.text("YPTM"), code, disabledToo);
-    const Dataset found =
-        code.isEmpty() ? scanned
-                       : FormDM->MainConnection->select("select * from BM_YP where BM = ?", {code}, "BM_YP");
+    const Dataset named = FormDM->MainConnection->select("select * from BM_YP where BM = ?", {code}, "BM_YP");
+    const Dataset found = named.isEmpty() ? scanned : named; // a code of the supplier's own says nothing
     if (found.isEmpty())
         throw Failure("[药品资料]中没有该药品！");
     const RowView drug = found.at(0);

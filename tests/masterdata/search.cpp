@@ -1,5 +1,6 @@
 #include "masterdata/lookup/search.h"
 
+#include "masterdata/lookup/importeddrug.h"
 #include "tests/support/run.h"
 
 namespace {
@@ -70,6 +71,15 @@ TEST_P(DrugsFound, WithTheStockOfADepartment) {
     EXPECT_EQ(find(DrugSearch::Counted, "0101").at(2).number("SL"), 6);
     FormDM->AllowNegativeStock = true;
     EXPECT_EQ(codes(find(DrugSearch::InStock)), "2,3,4,1");
+}
+
+TEST_P(DrugsFound, ByTheirBarCodesWhereASupplierHasCodesOfHisOwn) {
+    Dataset lines = Dataset::ofTable("RKD_MX");
+    const Row line = lines.append();
+    line.set("YPBM", "SP0012");
+    EXPECT_THROW(importedDrug(line), Failure);
+    line.set("YPTM", "6900012345678");
+    EXPECT_EQ(codes(importedDrug(line)), "1");
 }
 
 TEST_P(DrugsFound, AnExactMatchIsNeverCutOff) {
