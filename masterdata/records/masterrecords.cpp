@@ -369,7 +369,7 @@ void StaffRecord::check() const {
     const bool letsHimIn = head().value("DLMC") != head().stored("DLMC") || head().stored("QY_FLAG") != "T";
     if (!head().isNew() && letsHimIn && !login.isEmpty() && head().isEmpty("MM"))
         checkMaySetCredentials();
-    if (head().value("MRKH") != head().stored("MRKH"))
+    if (isEntered(head(), "MRKH"))
         requirePartner(head(), "MRKH", false);
     if (!login.isEmpty() && isTaken("DLMC", login))
         throw Failure("登录名称[" + login + "]已被使用！");

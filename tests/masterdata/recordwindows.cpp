@@ -259,6 +259,9 @@ TEST_P(Records, EmployeesAreToldApartByNameLoginAndNumber) {
         EXPECT_EQ(refusalOf([&] { other.save(); }), refusal);
         other.head().set(field, "");
     }
+    other.head().set("MRKH", "10001");
+    EXPECT_EQ(refusalOf([&] { other.save(); }), "没有编码为[10001]的客户！") << "that is a supplier";
+    other.head().set("MRKH", "");
     li.setEnabled(false);
     other.head().set("MC", "李丽");
     EXPECT_EQ(refusalOf([&] { other.save(); }), "已有名称为[李丽]的员工，请加以区别！")
