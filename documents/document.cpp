@@ -412,13 +412,15 @@ void Document::tie(const Row& line, const QString& sourceKind, const RowView& or
     tie(line, sourceKind, original.text("ID"), original.integer("XH"));
 }
 
-void Document::untie(const Row& line) {
+void Document::untie(const Row& line, const QString& drug) {
     if (!line.has("LYID") || line.isEmpty("LYID"))
         return;
     Database& database = *FormDM->MainConnection;
     Dataset alone = Dataset::ofTable(lines.table()), others = lines;
     alone.append().copyFrom(line);
     others.remove(line);
+    if (!drug.isEmpty())
+        others.append().set("YPBM", drug);
     for (const char* field : {"LYLX", "LYID", "LYXH"})
         line.set(field, QVariant());
     for (int i = sources.count() - 1; i >= 0; --i) {

@@ -114,7 +114,7 @@ public:
     // gone.
     void tie(const Row& line, const QString& sourceKind, const QString& number, int position = 0);
     void tie(const Row& line, const QString& sourceKind, const RowView& original);
-    void untie(const Row& line);
+    void untie(const Row& line, const QString& drug = {});       // that it gets instead
     QStringList sourcesOf(const QString& sourceKind) const;      // their numbers
     virtual void sourceDropped(const QString& /*sourceKind*/) {} // with its last line
 

@@ -285,6 +285,7 @@ void ReportForm::filterChanged(const QString& field) {
             unfollowed_ << field;
         throw;
     }
+    unfollowed_.removeAll(field);
     if (wasRun_ && (field == ranking || (is_.rowFilter && field == is_.rowFilter->field)))
         arrange(field != ranking);
 }

@@ -290,7 +290,8 @@ void Sale::applySpendTiers() {
     if (lines.sum("HJ") <= 0) {
         typed = 0;
         agreed_ = {};
-    } else if (agreed_.amount > 0 && !mayChange(head().column("TJE"))) {
+    } else if (options.atCounter && agreed_.amount > 0 && insurance.isEmpty() &&
+               !mayChange(head().column("TJE"))) {
         typed = hasAgreedGoods() ? agreed_.amount : 0;
     }
     head().set("TJE", std::max(0.0, off + typed)); // somebody may have typed less than they gave

@@ -442,7 +442,7 @@ void Sale::sell(const RowView& drug, DrugEntry entry, const Pack& pack, Asker& a
         return;
     // What comes with another drug isn't replaced.
     const bool isGiven = lines.current() && !givenWith(lines.current()).isEmpty();
-    const Row line = lineFor(pack.code.isEmpty() && !isGiven ? entry : DrugEntry::Scanned);
+    const Row line = lineFor(pack.code.isEmpty() && !isGiven ? entry : DrugEntry::Scanned, drug.text("BM"));
     beginLine(line, drug);
     takeStock(line, batches_.offered(line, {.batch = pack.batch, .saleable = true}, asker));
     if (options.atCounter)

@@ -73,6 +73,7 @@ void GoodsDocument::renewLines() {
             places_.moveAll(lines);
         return;
     }
+    batches_.partKept();
     struct Entered {
         Row line;
         QString quantity, batch;
@@ -269,11 +270,11 @@ void GoodsDocument::forgetSigner(const Row& line) {
             line.set(signer, {});
 }
 
-Row GoodsDocument::lineFor(DrugEntry entry) {
+Row GoodsDocument::lineFor(DrugEntry entry, const QString& drug) {
     const Row line = lines.current();
     if (!line || !(replacesCurrent(entry) || line.isEmpty("YPBM")))
         return appendLine();
-    untie(line);
+    untie(line, drug);
     if (!line.isEmpty("YPBM"))
         forgetFindings(line);
     return line;

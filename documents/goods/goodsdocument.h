@@ -92,7 +92,7 @@ protected:
     virtual void takeImported(const Row& /*line*/, const RowView& /*drug*/) {}
     // The one drug that a text means, once it is admitted; no row when the user cancelled.
     Dataset findDrug(const QString& text, DrugSearch::By by, Asker& asker);
-    Row lineFor(DrugEntry entry);
+    Row lineFor(DrugEntry entry, const QString& drug = {});
     virtual void forgetFindings(const Row& line); // when it gets another drug
     static void forgetSigner(const Row& line);    // when the goods change
     static void setBatch(const Row& line, const RowView& stock,

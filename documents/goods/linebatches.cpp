@@ -136,6 +136,14 @@ void LineBatches::keepShare(const RowView& line) const {
     setSource(Row(&lines_, line.id()), sourceOf(line) + (typed == line ? "" : "/" + typed.text("XH")));
 }
 
+void LineBatches::partKept() {
+    const auto isKept = [this](int id) {
+        const RowView line(&lines_, id);
+        return keepsBatch(line) && !followsPlace(line);
+    };
+    shares_.removeIf([&](const Share& share) { return isKept(share.of) || isKept(share.line); });
+}
+
 // Whoever gives such a line another quantity or drug, gives it away or scans its packs has made it his own.
 bool LineBatches::isStill(const Share& share) const {
     const RowView line(&lines_, share.of), other(&lines_, share.line);
@@ -169,6 +177,10 @@ double LineBatches::typedQuantity(const RowView& line) const {
 }
 
 void LineBatches::takeBackShares(const Row& line) {
+    // What was booked of several batches is spread anew, for one of them hasn't all of it.
+    const auto isOther = [&](const Row& share) { return share.text("SCPH") != line.text("SCPH"); };
+    if (wasBooked(line) && std::ranges::any_of(sharesOf(line), isOther))
+        proposeBatch(line);
     for (const Row& share : sharesOf(line))
         lines_.remove(share);
     shares_.removeIf([&](const Share& share) { return share.of == line.id(); });
@@ -179,10 +191,6 @@ bool LineBatches::enterQuantity(const Row& line, double quantity, const Choice& 
                                 const TakeShare& take) {
     const Dataset agreed = lines_;
     const QList<Share> shared = shares_;
-    // What was booked of several batches is spread anew, for one of them hasn't all of it.
-    const auto isOther = [&](const Row& share) { return share.text("SCPH") != line.text("SCPH"); };
-    if (wasBooked(line) && std::ranges::any_of(sharesOf(line), isOther))
-        proposeBatch(line);
     takeBackShares(line);
     if (line.text("CB") == "N" || quantity <= 0)
         return false;

@@ -35,6 +35,7 @@ public:
     }
     void read();                               // for another document, what its lines say of it
     void keepShare(const RowView& line) const; // so that they say it
+    void partKept(); // what keeps its batch stands for itself, as when it moves to another place
 
     // What the other lines leave of the stock of a line's drug, or of the batch that the line keeps. When
     // that is nothing, all of it: the posting then says what is wrong.

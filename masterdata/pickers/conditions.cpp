@@ -165,8 +165,10 @@ public:
                   [this] { add(rows_.current() ? rows_.current().text("MC") : names_.value(0)); });
         addButton(bottom, "btClear", "清空(&E)", [this] {
             for (int i = 0; i < rows_.count(); ++i) {
-                rows_.at(i).set("YSF", comparisonsFor(rows_.at(i)).value(0)); // "为空" asks without a value
-                rows_.at(i).set("Z1", "");
+                const Row row = rows_.at(i);
+                if (!sqlFor(comparison(row.text("YSF")), itemOf(row).text("LX")).contains('?'))
+                    row.set("YSF", comparisonsFor(row).value(0)); // "为空" asks without a value
+                row.set("Z1", "");
             }
         });
         bottom->addWidget(keep_);

@@ -13,7 +13,8 @@ namespace {
 // What a workbook may say for the codes of a column: the code, its name, or both as lists show them.
 class Codes {
 public:
-    explicit Codes(const Column& column, const QList<Choice>& choices) : table_(tableOf(column)) {
+    explicit Codes(const Column& column, const QList<Choice>& choices)
+        : table_(tableOf(column)), isDrug_(column.name == "YPBM") {
         for (const Choice& choice : choices) {
             codes_.insert(plain(choice.value), choice.value);
             codes_.insert(plain(choice.text), choice.value);
@@ -42,6 +43,8 @@ public:
         const QStringList named = names_.values(key);
         if (named.size() > 1)
             throw Failure(QString("[%1]有%2个叫[%3]，请填写编码！").arg(caption).arg(named.size()).arg(text));
+        if (named.isEmpty() && isDrug_)
+            return text; // maybe a supplier's own: the document goes by the bar code then, or refuses it
         if (named.isEmpty())
             throw Failure(QString("[%1]的值[%2]不存在！").arg(caption, text));
         return named.first();
@@ -64,6 +67,7 @@ private:
     }
 
     QString table_;
+    bool isDrug_;
     QHash<QString, QString> codes_;
     QMultiHash<QString, QString> names_;
 };

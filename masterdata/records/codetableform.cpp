@@ -155,25 +155,27 @@ void CodeTableForm::loadChildren(QTreeWidgetItem* item) {
 }
 
 // The user may already stand on one of them.
-void CodeTableForm::renewChildren() {
-    if (!place_)
+void CodeTableForm::renewChildren(QTreeWidgetItem* place) {
+    if (!place)
         return;
     QList<CodeNode> children;
-    if (!attempt(this, {}, [&] { children = rows_->children(place_->data(0, placeRole).value<CodeNode>()); }))
+    if (!attempt(this, {}, [&] { children = rows_->children(place->data(0, placeRole).value<CodeNode>()); }))
         return;
     const auto idOf = [](const QTreeWidgetItem* item) {
         return item ? item->data(0, placeRole).value<CodeNode>().id : QString();
     };
-    for (int i = place_->childCount() - 1; i >= 0; --i)
-        if (std::ranges::find(children, idOf(place_->child(i)), &CodeNode::id) == children.end())
-            delete place_->takeChild(i);
+    for (int i = place->childCount() - 1; i >= 0; --i)
+        if (std::ranges::find(children, idOf(place->child(i)), &CodeNode::id) == children.end())
+            delete place->takeChild(i);
     for (int i = 0; i < children.size(); ++i) {
-        if (idOf(place_->child(i)) != children[i].id)
-            place_->insertChild(i, itemOf(children[i]));
-        place_->child(i)->setText(0, children[i].caption);
-        place_->child(i)->setToolTip(0, children[i].caption);
+        if (idOf(place->child(i)) != children[i].id)
+            place->insertChild(i, itemOf(children[i]));
+        place->child(i)->setText(0, children[i].caption);
+        place->child(i)->setToolTip(0, children[i].caption);
+        if (place->child(i)->childCount() > 0) // a workbook brings whole branches
+            renewChildren(place->child(i));
     }
-    place_->setChildIndicatorPolicy(QTreeWidgetItem::DontShowIndicatorWhenChildless);
+    place->setChildIndicatorPolicy(QTreeWidgetItem::DontShowIndicatorWhenChildless);
 }
 
 void CodeTableForm::enterPlace() {
@@ -203,7 +205,7 @@ bool CodeTableForm::mayLeave() {
         return true;
     if (!attempt(this, "保存失败！", [this] { rows_->save(); }))
         return false;
-    renewChildren();
+    renewChildren(place_);
     return true;
 }
 
@@ -233,7 +235,7 @@ void CodeTableForm::save() {
     if (!attempt(this, {}, [this] { rows_->check(); }) ||
         !attempt(this, "保存失败！", [this] { rows_->save(); }))
         return;
-    renewChildren();
+    renewChildren(place_);
     MsgBox(this, "保存成功！", "提示：", QMessageBox::Information);
 }
 

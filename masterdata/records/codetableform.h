@@ -40,7 +40,7 @@ private:
     QWidget* makeTabs();
     QWidget* makeTree();
     void loadChildren(QTreeWidgetItem* item);
-    void renewChildren(); // of the open place, once it is saved
+    void renewChildren(QTreeWidgetItem* place); // once they are saved
     void enterPlace();
     void step(int direction);
 

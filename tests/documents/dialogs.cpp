@@ -208,6 +208,8 @@ TEST_P(DocumentDialogs, ImportAddsGoodRowsAndNamesTheOthers) {
     rows.append().set("YPBM", "before");
 
     const auto complete = [](const Row& row) {
+        if (row.text("YPBM") != "0101") // as a document whose supplier has codes of his own
+            throw Failure("没有药品" + row.text("YPBM"));
         row.set("YPMC", "阿莫西林");
         if (row.number("SL") == 100)
             throw Failure("太多了！");

@@ -907,6 +907,7 @@ TEST_P(Receipt, ASuppliersSheetBringsTheDrugsThatItNames) {
         {"A1", "", "", "", "瓶", "B4", 10, 8},
         {"A1", "", "", "", "", "B4", 0, 8},
         {"A1", "", "", "", "", "B3", 1, 0},
+        {"SP0012", "6999", "", "", "", "B5", 1, 8},
     };
     const auto complete = [&](const Row& line) { receipt.completeImported(line, asker); };
     const auto result =
@@ -917,8 +918,9 @@ TEST_P(Receipt, ASuppliersSheetBringsTheDrugsThatItNames) {
     EXPECT_EQ(refused, QList<int>({5, 6, 7, 8, 9}));
     EXPECT_TRUE(result->refused.value(0).second.contains("在药品资料中是[阿莫西林胶囊"));
     EXPECT_EQ(result->known.values(), QList<int>{4}) << "that line was there";
-    ASSERT_EQ(receipt.lines.count(), 6);
+    ASSERT_EQ(receipt.lines.count(), 7);
     EXPECT_EQ(receipt.lines.at(5).number("JE"), 0) << "a gift";
+    EXPECT_EQ(receipt.lines.at(6).text("YPBM"), "A1") << "by its bar code";
     EXPECT_EQ(receipt.lines.at(2).text("YPMC"), "阿莫西林胶囊") << "as the record has it";
     const Row packages = receipt.lines.at(3);
     EXPECT_EQ(packages.number("SL"), 20);

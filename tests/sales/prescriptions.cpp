@@ -518,6 +518,14 @@ TEST_P(Prescriptions, StayWhileAnyOfTheirDrugsIsOnTheSale) {
     other.enterScan("6903", asker);
     other.removeLine(other.lines.at(0));
     EXPECT_EQ(other.head().text("ID_CFD"), "") << "nothing that it prescribes is left";
+
+    const QString another = passed({{"A1", 1}});
+    for (const auto& [drug, kept] : {std::pair("A1", another), {"M1", QString()}}) {
+        other.startNew();
+        other.takePrescription(another, asker);
+        type(other, other.lines.at(0), "YPBM", drug);
+        EXPECT_EQ(other.head().text("ID_CFD"), kept) << drug << " picked in place of A1";
+    }
 }
 
 TEST_P(Prescriptions, ABoxIsHandedOutWholeOrInItsLooseUnits) {

@@ -183,6 +183,10 @@ TEST_P(Sales, SeveralDosesAreSharedOutWhereNoBatchHasEnough) {
             EXPECT_EQ(linesOf(sale), batches);
             EXPECT_EQ(sale.head().number("ZHJ"), 24 * QString(quantity).toInt());
             ASSERT_EQ(unaudit(sale), "");
+            type(sale, sale.lines.at(0), "XS", "2");
+            ASSERT_EQ(audit(sale), "");
+            EXPECT_EQ(linesOf(sale), QStringList({"A1 B2 4"})) << "corrected from" << quantity;
+            ASSERT_EQ(unaudit(sale), "");
         }
 }
 
@@ -221,6 +225,20 @@ TEST_P(Sales, AQuantityFromSeveralBatchesIsTypedAnewAsAWhole) {
         EXPECT_EQ(linesOf(slip), four);
         ASSERT_EQ(unaudit(slip), "");
     }
+}
+
+TEST_P(Sales, WhatWasBookedOfSeveralBatchesMovesAsItIs) {
+    run->execute("insert into BM_BM (BM, MC, FL) values ('02', '东湖店', '*')");
+    for (const auto& [batch, quantity] : {std::pair("B1", 4), {"B2", 9}})
+        run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL, KYSL) values "
+                     "('02', '0201', 'A1', ?, ?, ?)",
+                     {batch, quantity, quantity});
+    Sale slip;
+    slip.startNew();
+    scanFive(slip);
+    ASSERT_EQ(audit(slip) + unaudit(slip), "");
+    slip.enter("BMBM", "02", asker);
+    EXPECT_EQ(linesOf(slip), QStringList({"A1 B1 3", "A1 B2 2"}));
 }
 
 TEST_P(Sales, AQuantityOfSeveralDosesReplacesWhatOneHadFromOtherBatches) {
