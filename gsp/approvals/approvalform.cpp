@@ -8,6 +8,7 @@
 #include "core/ui/messages.h"
 #include "documents/dialogs/dialogs.h"
 #include "masterdata/dialogs.h"
+#include "masterdata/records/recordform.h"
 
 #include <QBoxLayout>
 #include <QGridLayout>
@@ -296,6 +297,11 @@ bool ApprovalForm::perform(const QString& failurePrefix, const std::function<voi
     return done;
 }
 
+bool ApprovalForm::store(const std::function<void()>& action) {
+    return finishEntries() && approval_.isOpen() && mayLosePrice(this, approval_.subject.current()) &&
+           perform("保存失败！", action);
+}
+
 void ApprovalForm::goTo(const QString& field) {
     for (FieldForm* form : std::as_const(forms_))
         form->focusBox(field);
@@ -314,19 +320,17 @@ void ApprovalForm::sign(int step) {
 }
 
 void ApprovalForm::save() {
-    if (perform("保存失败！", [&] { approval_.save(); }))
+    if (store([&] { approval_.save(); }))
         MsgBox(this, "保存成功！", "提示：", QMessageBox::Information);
 }
 
 void ApprovalForm::approve() {
-    if (!LacksDocumentRight(this, layout_.kind.right, "OK") &&
-        perform("保存失败！", [&] { approval_.approve(); }))
+    if (!LacksDocumentRight(this, layout_.kind.right, "OK") && store([&] { approval_.approve(); }))
         MsgBox(this, "审核成功！", "提示：", QMessageBox::Information);
 }
 
 void ApprovalForm::withdraw() {
-    if (!LacksDocumentRight(this, layout_.kind.right, "Not OK") &&
-        perform("保存失败！", [&] { approval_.withdraw(); }))
+    if (!LacksDocumentRight(this, layout_.kind.right, "Not OK") && store([&] { approval_.withdraw(); }))
         MsgBox(this, "取消审核成功！", "提示：", QMessageBox::Information);
 }
 
@@ -340,7 +344,7 @@ void ApprovalForm::remove() {
 
 // What is printed is stored, too, whatever the user may do then.
 void ApprovalForm::print(const ApprovalPrint& print) {
-    if (!perform("保存失败！", [&] { approval_.save(); }))
+    if (!store([&] { approval_.save(); }))
         return;
     const PrintFormat format = LoadGspPrintFormat(print.format);
     if (format.file.isEmpty() || LacksDocumentRight(this, layout_.kind.right, "Print"))

@@ -64,6 +64,7 @@ private:
     bool finishEntries();
     bool mayLeave();
     bool perform(const QString& failurePrefix, const std::function<void()>& action);
+    bool store(const std::function<void()>& action);
     void goTo(const QString& field);
 
     void sign(int step);

@@ -16,8 +16,7 @@ bool mayDisable(QWidget* owner, const QString& table, const RowView& record) {
            Confirm(owner, QString("[%1]还有%2，您确信要停用吗？").arg(record.text("MC"), left));
 }
 
-// As wherever else prices are changed: the tills would give the drug away.
-static bool mayLosePrice(QWidget* owner, const RowView& record) {
+bool mayLosePrice(QWidget* owner, const RowView& record) {
     const bool isLost = !record.isNew() && record.stored("LSJ").toDouble() != 0 && record.number("LSJ") == 0;
     return !isLost || Confirm(owner, QString("[%1]的零售价将变为0，您确信要继续吗？").arg(record.text("MC")));
 }

@@ -21,6 +21,10 @@ QList<GridColumn> exchangedColumns(const QList<RecordPage>& pages, const Record:
 // Asks before a record with stock, money or points gets out of use.
 bool mayDisable(QWidget* owner, const QString& table, const RowView& record);
 
+// Asks before a drug loses its retail price, as wherever else prices are changed: the tills would give it
+// away.
+bool mayLosePrice(QWidget* owner, const RowView& record);
+
 // Shows one record with everything that belongs to it; saves it as a whole.
 class RecordForm : public QDialog {
     Q_OBJECT

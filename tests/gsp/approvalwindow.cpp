@@ -156,6 +156,26 @@ TEST_F(ApprovalWindow, AQualityFileTakesFindingsOfPastDeliveries) {
     EXPECT_EQ(found, "受潮");
 }
 
+TEST_F(ApprovalWindow, ADrugLosesItsPriceOnlyWhenThatIsMeant) {
+    run.execute("insert into BM_YP (BM, MC, LB, JLDW, LSJ) values ('1', '阿莫西林', '01', '盒', 5)");
+    run.execute("insert into GSP_FirstMedicine (YPBM) values ('1')");
+    inWindow = [](QDialog& window) {
+        window.findChild<QLineEdit*>("LSJ")->clear();
+        button(window, "btSave")->click();
+    };
+    QualityList list(drugApprovals());
+    for (const auto& [answer, left] : {std::pair(QMessageBox::No, 5), {QMessageBox::Yes, 0}}) {
+        QString asked;
+        messageBoxHook = [&](const QString& text, QMessageBox::StandardButtons) {
+            asked += text;
+            return answer;
+        };
+        list.findChild<QAction*>("tbEdit")->trigger();
+        EXPECT_TRUE(asked.startsWith("[阿莫西林]的零售价将变为0，您确信要继续吗？"));
+        EXPECT_EQ(run.value("select coalesce(LSJ, 0) from BM_YP").toInt(), left);
+    }
+}
+
 struct ApprovalLists : RunOnBothDatabases {};
 INSTANTIATE_ON_BOTH(ApprovalLists);
 
