@@ -327,6 +327,8 @@ void Document::fieldChanged(const QString& field) {
 }
 
 QString Document::sumLines() {
+    if (kind.lines && !isAudited())
+        numberLines();
     QString refusal;
     for (const Total& total : kind.totals) {
         const double sum = RoundDecimals(std::max(2, FormDM->DecimalsOf(total.line)), lines.sum(total.line));
@@ -372,13 +374,17 @@ void Document::tidyLines(SaveMode mode) {
     for (int i = lines.count() - 1; i >= 0; --i)
         if (isEmptyLine(lines.at(i), mode))
             lines.remove(lines.at(i));
+    for (int i = 0; i < lines.count(); ++i)
+        lines.at(i).set("ID", number());
+    numberLines();
+}
+
+void Document::numberLines() {
+    const Lines& are = *kind.lines;
     QHash<QString, int> counted; // by group
-    for (int i = 0; i < lines.count(); ++i) {
+    for (int i = 0; i < lines.count() && !are.number.isEmpty(); ++i) {
         const Row line = lines.at(i);
-        const Lines& are = *kind.lines;
-        line.set("ID", number());
-        if (!are.number.isEmpty())
-            line.set(are.number, ++counted[are.group.isEmpty() ? QString() : line.text(are.group)]);
+        line.set(are.number, ++counted[are.group.isEmpty() ? QString() : line.text(are.group)]);
     }
 }
 

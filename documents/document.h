@@ -202,6 +202,7 @@ protected:
 
     // Fills in the kind's totals. Answers "" or the refusal to show for one that got too large; it is 0 then.
     [[nodiscard]] QString sumLines();
+    void numberLines(); // as they stand
     // "当前行的[caption]还没有填写呢！"
     CheckFailure missingInLine(const RowView& line, const QString& field, const QString& caption) const;
     void reload(); // as it is stored now

@@ -39,6 +39,12 @@ TEST_P(DocumentCore, LinesAreNumberedWithinTheirGroup) {
     ASSERT_EQ(unaudit(writeOff), "");
     writeOff.remove();
     EXPECT_EQ(run->value("select count(*) from HXD_MX").toInt(), 0);
+
+    writeOff.startNew();
+    for (const int list : {1, 2, 2})
+        writeOff.appendLine().set("POS", list);
+    writeOff.removeLine(writeOff.lines.at(1));
+    EXPECT_EQ(writeOff.lines.at(1).integer("XH"), 1) << "also before it is saved";
 }
 
 TEST_P(DocumentCore, BeginsAndIsPostedWithWhatHoldsNow) {

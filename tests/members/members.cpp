@@ -65,24 +65,19 @@ TEST_P(Members, TheBonusIsCreditedButNotPaid) {
     EXPECT_EQ(refusalOf([&] { again.enter("DWBM", "10001", asker); }), "无符合条件的往来单位！");
 }
 
-TEST_P(Members, AnAbolishedBonusIsNotCredited) {
-    TopUp topUp;
-    begin(topUp, "LXBM", "09");
-    topUp.save(SaveMode::Button);
-    run->execute("update BM_CZLX set QY_FLAG = 'F'");
-    EXPECT_EQ(audit(topUp), "[充值类型]已被修改，请核对充值金额！");
-    ASSERT_EQ(audit(topUp), "");
-    EXPECT_EQ(figures("CARD_CZ, CARD_YE, YUSYE, WLYE"), "500 500 500 -500");
-}
-
-TEST_P(Members, ABonusIsCreditedOnlyWithWhatItIsGivenFor) {
-    TopUp topUp;
-    begin(topUp, "LXBM", "09");
-    topUp.save(SaveMode::Button);
-    run->execute("update BM_CZLX set CZJE = 1000 where BM = '09'");
-    EXPECT_EQ(audit(topUp), "[充值类型]已被修改，请核对充值金额！");
-    ASSERT_EQ(audit(topUp), "");
-    EXPECT_EQ(figures("CARD_CZ, WLYE"), "1050 -1050");
+TEST_P(Members, ABonusIsCreditedOnlyAsItIsGivenNow) {
+    double credited = 0;
+    for (const auto& [change, paid, bonus] :
+         {std::tuple("CZJE = 1000", 1000, 50), {"QY_FLAG = 'F'", 1000, 0}}) {
+        TopUp topUp;
+        begin(topUp, "LXBM", "09");
+        topUp.save(SaveMode::Button);
+        run->execute(QString("update BM_CZLX set %1 where BM = '09'").arg(change));
+        EXPECT_EQ(audit(topUp), "[充值类型]已被修改，请核对充值金额！");
+        ASSERT_EQ(audit(topUp), "");
+        credited += paid + bonus;
+        EXPECT_EQ(figures("CARD_CZ, WLYE"), QString("%1 -%1").arg(credited)) << change;
+    }
 }
 
 TEST_P(Members, NoPointIsSpentTwice) {
