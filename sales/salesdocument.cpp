@@ -44,7 +44,11 @@ SalesDocument::SalesDocument(const QString& code, const QString& findings)
            .hasVoucher = true,
            .settledByOthers = true,
            .openWhenAudited = invoicedLater},
-          {.quantity = "XS", .codes = code, .findings = findings, .fromStock = code == "XSD"}),
+          {.quantity = "XS",
+           .codes = code,
+           .findings = findings,
+           .fromStock = code == "XSD",
+           .anyBatch = true}),
       PaymentLines(*this, {}), insurance(Dataset::ofTable("YB_JSXX")) {
     addPart(insurance, {}, code);
     remember(memberCard, lastDepartment_, options.type);

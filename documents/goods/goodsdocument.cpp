@@ -476,6 +476,12 @@ void GoodsDocument::checkLine(const RowView& line, SaveMode mode) {
             throw missingInLine(line, field, caption);
 }
 
+// Once it is stored, each line says which batch has gone, and is corrected by itself.
+void GoodsDocument::storeMore(Transaction&) {
+    if (!goods.anyBatch)
+        batches_.read();
+}
+
 QString GoodsDocument::summaryDetail(const RowView& firstLine) const {
     return firstLine.text("YPMC");
 }

@@ -34,6 +34,7 @@ public:
         bool offersNewDrugs = false; // one that isn't found can be added on the spot
         bool postsUnmanaged = false; // also drugs that no stock is kept of move a stock row
         bool fromStock = false;      // batch, cost or price of its lines are those of the department
+        bool anyBatch = false;       // a quantity counts as a whole, from whatever batches it was handed out
     };
 
     const Goods goods;
@@ -77,6 +78,7 @@ protected:
     void fillNewLine(const Row& line) override;
     Entry enterCell(const Row& line, const QString& field, const QString& text, Asker& asker) override;
     void checkLine(const RowView& line, SaveMode mode) override; // the stock at hand, and the findings
+    void storeMore(Transaction& transaction) override;
     QString summaryDetail(const RowView& firstLine) const override;
     // What the kind keeps in memory of its department, for every document and after every change.
     virtual void readDepartment();

@@ -6,8 +6,8 @@
 
 namespace {
 
-// Behind "2" may follow how much was booked: "2:5", and behind all the line whose quantity was spread to this
-// one: "/1".
+// Behind "2" may follow how much was booked: "2:5", and behind all, in sales, the line whose quantity was
+// spread to this one: "/1".
 const char source[] = "PHLY", chosen[] = "1", booked[] = "2", placed[] = "3";
 
 void setSource(const Row& line, const QString& value) {
@@ -133,7 +133,8 @@ void LineBatches::read() {
 
 void LineBatches::keepShare(const RowView& line) const {
     const RowView typed = lines_.at(whereTyped(line));
-    setSource(Row(&lines_, line.id()), sourceOf(line) + (typed == line ? "" : "/" + typed.text("XH")));
+    const bool isShare = document_.goods.anyBatch && !(typed == line);
+    setSource(Row(&lines_, line.id()), sourceOf(line) + (isShare ? "/" + typed.text("XH") : ""));
 }
 
 void LineBatches::partKept() {

@@ -129,6 +129,25 @@ TEST_P(Moves, WhatWasBookedInTheWrongStorehouseIsServedByAnyBatchOfTheRightOne) 
     }
 }
 
+TEST_P(Moves, WhatOneBatchGaveIsCorrectedWithoutTheOthers) {
+    FormDM->TransferNeedsReceipt = false;
+    enum { Saved, Audited, OpenedAgain };
+    for (const int step : {Saved, Audited, OpenedAgain}) {
+        Transfer transfer;
+        sendSix(transfer);
+        transfer.save(SaveMode::Button);
+        if (step != Saved)
+            ASSERT_EQ(audit(transfer) + unaudit(transfer), "");
+        if (step == OpenedAgain)
+            transfer.open(transfer.number());
+        type(transfer, transfer.lines.at(0), "SL", "3");
+        ASSERT_EQ(audit(transfer), "");
+        EXPECT_EQ(sum("KCSL", "BMBM = '02' and SCPH = 'B1'"), 3) << step;
+        EXPECT_EQ(sum("KCSL", "BMBM = '02' and SCPH = 'B2'"), 2) << step;
+        ASSERT_EQ(unaudit(transfer), "");
+    }
+}
+
 TEST_P(Moves, ACorrectedExpiryDateGoesWithTheGoods) {
     FormDM->TransferNeedsReceipt = false;
     Transfer transfer;
