@@ -429,9 +429,11 @@ void Stocktaking::markSheet(Transaction& transaction, bool isUsed) {
     Dataset sheet;
     sheet.open(database, "PDD_FB", "CKBM = ?", {storehouse()});
     const QHash<QString, Row> counted = rowsByKey(sheet, "YPBM");
+    bool isOfSheet = false; // drugs that the sheet lacked may have been added
     for (int i = 0; i < lines.count(); ++i)
-        if (!counted.contains(keyText({lines.at(i).text("YPBM")}))) // another count
-            return;
+        isOfSheet |= counted.contains(keyText({lines.at(i).text("YPBM")}));
+    if (!isOfSheet)
+        return;
     database.execute("update PDD_FB set YSY = ? where CKBM = ? and YSY = ?",
                      {isUsed ? "T" : taken, storehouse(), isUsed ? taken : "T"});
 }

@@ -224,6 +224,8 @@ TEST_P(Counting, OnlyTheCountThatWasMadeFromTheSheetUsesItUp) {
     CountSheet later("01", "0101"); // somebody goes on counting
     ASSERT_TRUE(later.scan("6903", asker));
     later.save();
+    run->execute("insert into BM_YP (BM, MC, TM, CB_FLAG) values ('M2', '纱布', '6909', 'M')");
+    made.enterScan("6909", asker); // which the sheet lacks
     made.save(SaveMode::Button);
     EXPECT_FALSE(isUsed());
     audited.open(made.number());
