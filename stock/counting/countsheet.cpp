@@ -43,7 +43,7 @@ Dataset CountSheet::stored(Database& database) const {
 
 void CountSheet::leaveOutUsed(Asker& asker) {
     if (!rows.find({{"YSY", "T"}}) ||
-        !asker.confirm("盘点准备表中还有已审核的盘点单的药品，再次登记时数量将累加。\n\n您要清空它们吗？"))
+        !asker.confirm("盘点准备表中还有已盘点完的药品，再次登记时数量将累加。\n\n您要清空它们吗？"))
         return;
     for (int i = rows.count() - 1; i >= 0; --i)
         if (rows.at(i).flag("YSY"))

@@ -249,6 +249,9 @@ bool Stocktaking::generateFromSheet() {
             drugs.contains(key) && drugs[key].text("CB_FLAG") != "N")
             addCounted(drugs[key], sheet.at(i).number("SPSL"), batches.value(key));
     const bool differs = !lines.isEmpty();
+    if (!differs) // then no audit will say that this count is done
+        FormDM->MainConnection->execute("update PDD_FB set YSY = 'T' where CKBM = ? and SPSL is not null",
+                                        {storehouse()});
     ensureLine();
     goToLine(0);
     recalculateTotals();

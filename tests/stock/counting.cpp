@@ -236,6 +236,19 @@ TEST_P(Counting, OnlyTheCountThatWasMadeFromTheSheetUsesItUp) {
     EXPECT_FALSE(isUsed());
 }
 
+TEST_P(Counting, ASheetThatAgreesWithTheBookIsDone) {
+    stockTwoBatches();
+    CountSheet sheet("01", "0101");
+    sheet.takeTerminalRows({{"条码"}, {"6901", 20}}, asker);
+    sheet.save();
+    Stocktaking count;
+    count.startNew();
+    ASSERT_FALSE(count.generateFromSheet());
+    CountSheet next("01", "0101");
+    next.leaveOutUsed(asker);
+    EXPECT_FALSE(next.rows.find({{"YPBM", "A1"}})) << "or the next count would come on top";
+}
+
 TEST_P(Counting, AServiceOnTheSheetMakesNoStock) {
     CountSheet sheet("01", "0101");
     ASSERT_TRUE(sheet.scan("6904", asker));
