@@ -100,7 +100,8 @@ Dataset LineBatches::stockOf(const RowView& line, const QString& batch) const {
         {document_.stockDepartment(), line.text("YPBM"), batch}, "KC_KCDTB");
 }
 
-void LineBatches::spread(const Row& line, double quantity, const Dataset& batches, const TakeShare& take) {
+void LineBatches::spread(const Row& line, double quantity, const Dataset& batches, const TakeShare& take,
+                         bool isTyped) {
     QList<BatchShare> shares = allocateBatches(batches, quantity, FormDM->QtyDecimals);
     // What a chosen batch lacks is taken from no other one: the posting refuses it.
     const bool isBound = keepsBatch(line) || line.text("CB") != "A";
@@ -115,7 +116,7 @@ void LineBatches::spread(const Row& line, double quantity, const Dataset& batche
         if (i > 0 && keepsBatch(line))
             followsPlace(line) ? keepPlace(target) : keepBatch(target); // it was never booked
         take(target, shares[i]);
-        if (target.id() != typed)
+        if (target.id() != typed && (isTyped || document_.goods.anyBatch))
             shares_ << Share{typed, target.id(), target.number(document_.goods.quantity)};
     }
     lines_.setCurrent(line);
@@ -202,7 +203,7 @@ bool LineBatches::enterQuantity(const Row& line, double quantity, const Choice& 
         return false;
     shares_.removeIf([&](const Share& share) { return share.line == line.id(); }); // nor is it one itself
     try {
-        spread(line, quantity, batches, take);
+        spread(line, quantity, batches, take, true);
     } catch (const Failure&) { // an amount may be out of range
         lines_ = agreed;
         shares_ = shared;

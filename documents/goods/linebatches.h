@@ -45,9 +45,11 @@ public:
     // The stock row of a typed batch, if there is one.
     Dataset stockOf(const RowView& line, const QString& batch) const;
 
-    // The line gets the first share of a quantity, and each further one a line like it.
+    // The line gets the first share of a quantity, and each further one a line like it. Where batches count,
+    // these lines stand for themselves unless the user has just typed it.
     using TakeShare = std::function<void(const Row& line, const BatchShare& share)>;
-    void spread(const Row& line, double quantity, const Dataset& batches, const TakeShare& take);
+    void spread(const Row& line, double quantity, const Dataset& batches, const TakeShare& take,
+                bool isTyped = false);
     // The same for a typed quantity, which replaces the one before on all lines that this was spread to.
     // False when the line's own stock row has enough, or nothing else may serve.
     bool enterQuantity(const Row& line, double quantity, const Choice& choice, const TakeShare& take);

@@ -146,6 +146,14 @@ TEST_P(Moves, WhatOneBatchGaveIsCorrectedWithoutTheOthers) {
         EXPECT_EQ(sum("KCSL", "BMBM = '02' and SCPH = 'B2'"), 2) << step;
         ASSERT_EQ(unaudit(transfer), "");
     }
+    Transfer wanted, transfer; // by a branch, from whatever batches
+    sendSix(wanted);
+    wanted.save(SaveMode::Button);
+    transfer.startNew();
+    transfer.enter("DRBMBM", "02", asker);
+    transfer.copyQuantities("DBD_MX", wanted.number(), asker);
+    type(transfer, transfer.lines.at(0), "SL", "3");
+    EXPECT_EQ(transfer.lines.sum("SL"), 3 + 2);
 }
 
 TEST_P(Moves, ACorrectedExpiryDateGoesWithTheGoods) {
