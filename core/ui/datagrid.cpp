@@ -3,6 +3,7 @@
 #include "core/rules/context.h"
 #include "core/rules/rights.h"
 #include "core/rules/rounding.h"
+#include "core/ui/amountbox.h"
 #include "core/ui/choicebox.h"
 #include "core/ui/datebox.h"
 #include "core/ui/forms.h"
@@ -594,13 +595,13 @@ QWidget* DataGrid::listEditor(const Shown& column, const QString* text) {
 }
 
 QWidget* DataGrid::textEditor(const Shown& column, const QString* text) {
-    auto* box = column.data.isDate() ? new DateBox(viewport()) : new QLineEdit(viewport());
+    auto* box = column.data.isDate()     ? new DateBox(viewport())
+                : column.data.isNumber() ? new AmountBox(viewport())
+                                         : new QLineEdit(viewport());
     box->setFrame(false);
     box->setTextMargins(margin - 2, 0, margin - 2, 0);
     if (column.data.isText() && column.data.width > 0)
         box->setMaxLength(column.data.width);
-    if (column.data.isNumber())
-        box->setAlignment(Qt::AlignRight);
     if (auto* day = qobject_cast<DateBox*>(box)) {
         day->setDate(editedRow_.date(column.is.field));
         connect(day, &DateBox::dateChanged, this, [this, day] {

@@ -2,6 +2,7 @@
 
 #include "core/rules/context.h"
 #include "core/rules/rights.h"
+#include "core/ui/amountbox.h"
 #include "core/ui/choicebox.h"
 #include "core/ui/datebox.h"
 #include "core/ui/forms.h"
@@ -184,12 +185,12 @@ QWidget* FieldForm::makeControl(Box& box) {
         connect(date, &DateBox::dateChanged, this, commit);
         return date;
     }
-    auto* edit = new QLineEdit;
+    const bool isNumber = box.data.isNumber() && is.kind != FieldKind::Time;
+    auto* edit = isNumber ? new AmountBox : new QLineEdit;
     int characters = std::clamp(box.data.shown > 0 ? box.data.shown : box.data.width, 6, 24);
     if (is.kind == FieldKind::Time) {
         edit->setMaxLength(5);
-    } else if (box.data.isNumber()) {
-        edit->setAlignment(Qt::AlignRight);
+    } else if (isNumber) {
         edit->setInputMethodHints(Qt::ImhFormattedNumbersOnly);
         edit->setMaxLength(14);
         characters = 10;

@@ -94,6 +94,19 @@ TEST_F(Grid, EnterWalksThroughTheEditableCellsAndStoresEachOnce) {
     EXPECT_EQ(ends, 1);
 }
 
+TEST_F(Grid, ADoubleClickReplacesTheWholeNumberInAnOpenCell) {
+    lines.current().set("SL", 150.75);
+    grid.focusCell("SL");
+    grid.edit();
+    auto* box = grid.findChild<QLineEdit*>();
+    const QPoint place(box->width() - 6, box->height() / 2);
+    QTest::mouseDClick(box, Qt::LeftButton, {}, place);
+    QTest::mouseRelease(box, Qt::LeftButton, {}, place);
+    QTest::keyClicks(box, "50");
+    QTest::keyClick(box, Qt::Key_Return);
+    EXPECT_EQ(log, QStringList({"SL=50"}));
+}
+
 TEST_F(Grid, TheEntryRuleAcceptsReplacesOrRefuses) {
     grid.entryRule = [](Row, const QString& field, const QString& text) -> EntryResult {
         if (field == "YPBM" && text == "x")

@@ -269,6 +269,19 @@ TEST_F(Form, ATypedNumberCountsOnceItsBoxIsLeftForAnother) {
     EXPECT_EQ(leave(Qt::TabFocusReason), 2);
 }
 
+TEST_F(Form, ADoubleClickReplacesTheWholeAmount) {
+    auto* box = find<QLineEdit>("XJS");
+    for (const int fromRight : {6, 40}) { // on its cents, and before its point
+        head.current().set("XJS", 150.75);
+        const QPoint place(box->width() - fromRight, box->height() / 2);
+        QTest::mouseDClick(box, Qt::LeftButton, {}, place);
+        QTest::mouseRelease(box, Qt::LeftButton, {}, place);
+        QTest::keyClicks(box, "50");
+        QTest::keyClick(box, Qt::Key_Return);
+        EXPECT_EQ(head.current().number("XJS"), 50) << fromRight;
+    }
+}
+
 TEST_F(Form, RefusedEntriesGiveWayToTheOldValue) {
     head.current().set("XJS", 5);
     form->entryRule = [](Row, const QString& field, const QString& text) -> EntryResult {
