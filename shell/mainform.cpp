@@ -199,7 +199,10 @@ void TFormMain::buildMenus() {
     };
     add("下一个窗口(&N)", "Ctrl+Tab", [this] { turnTo(1); });
     add("上一个窗口(&P)", "Ctrl+Shift+Tab", [this] { turnTo(-1); });
-    add("关闭当前窗口(&C)", "Ctrl+F4", [this] { area_->currentSubWindow()->close(); });
+    add("关闭当前窗口(&C)", "Ctrl+F4", [this] {
+        if (QMdiSubWindow* current = area_->currentSubWindow()) // not before the first one is opened
+            current->close();
+    });
     add("关闭全部窗口(&A)", "Ctrl+Shift+F4", &TFormMain::closeWindows);
     connect(windows_, &QMenu::aboutToShow, this, &TFormMain::listWindows);
 }

@@ -92,6 +92,17 @@ TEST_F(MainWindow, WindowsOpenOnceAndKeepTheirTab) {
     EXPECT_EQ(openWindows(form), 1) << "the navigator stays";
 }
 
+TEST_F(MainWindow, WithoutAnOpenWindowThereIsNothingToClose) {
+    TFormMain form;
+    form.show();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&form));
+    const QList<QAction*> actions = form.actions();
+    const auto close = std::ranges::find(actions, QKeySequence("Ctrl+F4"), &QAction::shortcut);
+    ASSERT_NE(close, actions.end());
+    (*close)->trigger();
+    EXPECT_EQ(openWindows(form), 1) << "the navigator";
+}
+
 TEST_F(MainWindow, TheCursorIsWhereItWasWhenSomebodyComesBack) {
     TFormMain form;
     form.show();
