@@ -6,6 +6,7 @@
 #include "core/ui/choicebox.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/forms.h"
+#include "core/ui/memobox.h"
 #include "core/ui/messages.h"
 #include "exchange/insurance/insurance.h"
 #include "masterdata/lookup/lists.h"
@@ -159,7 +160,7 @@ QWidget* TFormZT_Option::makeControl(const Option& option, const QString& value)
         return choice;
     }
     if (option.kind == Memo) {
-        auto* memo = new QPlainTextEdit(value);
+        auto* memo = new MemoBox(value);
         memo->setTabChangesFocus(true);
         memo->setMaximumHeight(96);
         return memo;

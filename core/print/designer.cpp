@@ -7,6 +7,7 @@
 #include "core/print/preview.h"
 #include "core/print/printing.h"
 #include "core/rules/rights.h"
+#include "core/ui/memobox.h"
 
 #include <QBoxLayout>
 #include <QCheckBox>
@@ -63,7 +64,7 @@ TFormPrintFormat_ALL::TFormPrintFormat_ALL(QWidget* owner, const QString& kind, 
     setWindowTitle(QStringLiteral("打印格式设置 - ") + formats_.fullName());
     resize(QSize(1280, 800).boundedTo(screen()->availableSize() * 0.92));
 
-    text_ = new QPlainTextEdit;
+    text_ = new MemoBox;
     text_->setObjectName("MemoText");
     text_->setFont(QFont(QStringList{"Noto Sans Mono CJK SC", "NSimSun"}, 10));
     text_->setLineWrapMode(QPlainTextEdit::NoWrap);

@@ -6,6 +6,7 @@
 #include "core/ui/choicebox.h"
 #include "core/ui/datebox.h"
 #include "core/ui/forms.h"
+#include "core/ui/memobox.h"
 #include "core/ui/messages.h"
 
 #include <QAction>
@@ -171,7 +172,7 @@ QWidget* FieldForm::makeControl(Box& box) {
         return row;
     }
     if (is.kind == FieldKind::Memo) {
-        auto* memo = new QPlainTextEdit;
+        auto* memo = new MemoBox;
         memo->setTabChangesFocus(true);
         memo->setToolTip("Ctrl+Enter 换行");
         memo->setFixedHeight(2 * fontMetrics().height() + 12);

@@ -1,6 +1,7 @@
 #include "core/rules/context.h"
 #include "core/rules/rights.h"
 #include "core/ui/dialogs.h"
+#include "core/ui/memobox.h"
 #include "core/ui/messages.h"
 #include "core/ui/newday.h"
 #include "core/ui/searchrow.h"
@@ -316,7 +317,7 @@ private:
     Pager* pager_ = new Pager("FormSendSMS", "PageSize7", 0);
     QLabel *title_ = new QLabel, *count_ = new QLabel;
     QListWidget* recipients_ = new QListWidget;
-    QPlainTextEdit* text_ = new QPlainTextEdit;
+    QPlainTextEdit* text_ = new MemoBox;
     QCheckBox* later_ = new QCheckBox("定时发送：");
     QDateTimeEdit* time_ = new QDateTimeEdit(QDateTime::currentDateTime());
 };

@@ -3,6 +3,7 @@
 #include "core/ui/choicebox.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/forms.h"
+#include "core/ui/memobox.h"
 #include "members/listform.h"
 #include "members/messages/notices.h"
 
@@ -90,7 +91,7 @@ private:
     }
     QPlainTextEdit* addTemplate(const QString& caption, const QString& number, const QString& usual) {
         const QString text = stored("Content" + number);
-        auto* editor = new QPlainTextEdit(text.isEmpty() ? usual : text);
+        auto* editor = new MemoBox(text.isEmpty() ? usual : text);
         editor->setTabChangesFocus(true);
         editor->installEventFilter(this);
         // A setting is one line.

@@ -14,9 +14,11 @@
 
 #include <QAbstractItemView>
 #include <QBoxLayout>
+#include <QClipboard>
 #include <QDialogButtonBox>
 #include <QMdiArea>
 #include <QMdiSubWindow>
+#include <QMimeData>
 #include <QPlainTextEdit>
 #include <QScrollArea>
 #include <QScrollBar>
@@ -136,6 +138,17 @@ TEST_F(Form, WhatTheUserLeavesIsStoredOnceAndEnterGoesOn) {
     log.clear();
     QTest::keyClick(find<QLineEdit>("DWBM"), Qt::Key_Return);
     EXPECT_EQ(log, QStringList());
+}
+
+TEST_F(Form, NothingCopiedIsNothingPasted) {
+    QApplication::clipboard()->setMimeData(new QMimeData);
+    auto* memo = find<QPlainTextEdit>("BZ");
+    QTest::keyClicks(memo, "ok");
+    QTest::keyClick(memo, Qt::Key_V, Qt::ControlModifier);
+    EXPECT_EQ(memo->toPlainText(), "ok");
+    QApplication::clipboard()->setText(" 2");
+    QTest::keyClick(memo, Qt::Key_V, Qt::ControlModifier);
+    EXPECT_EQ(memo->toPlainText(), "ok 2");
 }
 
 TEST_F(Form, DayAndTimeOfAMomentAreTypedEachForItself) {

@@ -20,9 +20,12 @@
 #include "tests/support/standins.h"
 
 #include <QAbstractButton>
+#include <QClipboard>
 #include <QLineEdit>
 #include <QMdiArea>
 #include <QMenu>
+#include <QMimeData>
+#include <QPlainTextEdit>
 #include <QScrollArea>
 #include <QScrollBar>
 #include <QToolBar>
@@ -233,6 +236,13 @@ void searchInAllWays(QWidget& window, const std::function<void(QWidget&)>& look)
         }
 }
 
+// As when nothing was copied since the computer started.
+void pasteNothing(const QWidget& window) {
+    QApplication::clipboard()->setMimeData(new QMimeData);
+    for (auto* text : window.findChildren<QPlainTextEdit*>())
+        text->paste();
+}
+
 struct EveryWindow : RunOnBothDatabases {
     EveryWindow() {
         registerAreasOnce();
@@ -301,7 +311,9 @@ TEST_P(EveryWindow, SurvivesItsButtons) {
         visit(main, entry, [&](QWidget& window) {
             showNewestDocument(window, entry);
             search(window, yearUpTo(FormDM->BusinessDate));
+            pasteNothing(window);
             pressButtons(window, [](const QWidget& opened) {
+                pasteNothing(opened);
                 expectDistinctAltKeys(opened);
                 expectSavingBehindEntries(opened);
             });
