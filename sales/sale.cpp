@@ -394,13 +394,6 @@ bool Sale::takeCode(const QString& code, DrugEntry entry, Asker& asker) {
     return !pack.drug.isEmpty();
 }
 
-double Sale::packsOf(const RowView& line) const {
-    double packs = 0;
-    for (int i = 0; i < codes.count(); ++i)
-        packs += !line.isEmpty("UID") && codes.at(i).text("UID") == line.text("UID");
-    return packs;
-}
-
 // Where each pack has to be scanned, that of a gift, of a kit's part or of what was prescribed or ordered has
 // its line already.
 Row Sale::lineAwaiting(const RowView& drug, const Pack& pack) {

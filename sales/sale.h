@@ -89,7 +89,6 @@ private:
     void sell(const RowView& drug, DrugEntry entry, const Pack& pack, Asker& asker);
     bool isUsedUp(const RowView& line) const;
     bool raiseRepeated(const RowView& drug, DrugEntry entry, const Pack& pack, Asker& asker);
-    double packsOf(const RowView& line) const;
     Row lineAwaiting(const RowView& drug, const Pack& pack);
     Row splitOff(const Row& line);
     void nameBuyer(const Buyer& buyer);

@@ -211,8 +211,27 @@ Row SalesReturn::repeatedLine(const RowView& drug, DrugEntry entry) {
     return {};
 }
 
+// The copied line that the pack had left with.
+Row SalesReturn::lineOfPack(const QString& code) {
+    const Dataset sold = FormDM->MainConnection->select(
+        "select DJID, UID from JG_JGDTB where CODE = ? and DJLX = 'XSD' and SH = 'T'", {code}, "JG_JGDTB");
+    for (int i = 0; i < lines.count(); ++i) {
+        const Row line = lines.at(i);
+        const RowView original = sales_.lineOf(line);
+        if (original && sold.find({{"DJID", original.value("ID")}, {"UID", original.value("UID")}}) &&
+            packsOf(line) < line.number("SL"))
+            return line;
+    }
+    return {};
+}
+
 bool SalesReturn::takeCode(const QString& code, DrugEntry entry, Asker& asker) {
     requirePack(*FormDM->MainConnection, code, true, stockDepartment());
+    if (const Row copied = lineOfPack(code)) {
+        lines.setCurrent(copied);
+        AppendSupervisionCode(head(), copied, codes, kind.code, code, "1");
+        return true;
+    }
     const int before = lines.count();
     const bool wasEmpty = lines.current() && lines.current().isEmpty("YPBM");
     if (!enterDrug(code, DrugEntry::SupervisionCode, asker))

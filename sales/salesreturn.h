@@ -53,6 +53,7 @@ protected:
 
 private:
     Row repeatedLine(const RowView& drug, DrugEntry entry);
+    Row lineOfPack(const QString& code);
     void takeBatch(const Row& line, const RowView& stock);
     void copyLine(const RowView& sold, bool sameDepartment);
     void takeMethodOf(const RowView& sale);

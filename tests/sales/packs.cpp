@@ -1,6 +1,7 @@
 #include "core/rules/rounding.h"
 #include "sales/orders/salesorder.h"
 #include "sales/sale.h"
+#include "sales/salesreturn.h"
 #include "tests/support/documents/documenttest.h"
 #include "tests/support/refusal.h"
 
@@ -72,6 +73,26 @@ TEST_P(Packs, OfTwoBatchesCostWhatWasAgreedInTheirOrder) {
     for (const char* pack : {"81234560000000000001", "81234560000000000002"})
         sale->enterScan(pack, asker);
     EXPECT_EQ(linesOfSale(), "A1 B1 1, A1 B2 2: 20");
+}
+
+TEST_P(Packs, ComeBackOnTheLinesThatWereCopiedForThem) {
+    run->execute("update BM_YP set ID = '8123456' where BM = 'A1'");
+    for (const char* pack : {"81234560000000000001", "81234560000000000002"})
+        sale->enterScan(pack, asker);
+    ASSERT_EQ(audit(*sale), "");
+    SalesReturn back;
+    back.options.atCounter = true;
+    back.startNew();
+    back.copySale(sale->number());
+    back.enterScan("81234560000000000002", asker);
+    EXPECT_EQ(back.lines.count(), 2);
+    EXPECT_EQ(back.head().number("YJS"), 24) << "what was paid";
+    EXPECT_EQ(back.codes.at(0).text("SCPH"), "B2");
+    back.removeLine(back.lines.at(0));
+    ASSERT_EQ(audit(back), "");
+    sale->startNew();
+    sale->enterScan("81234560000000000002", asker);
+    EXPECT_EQ(linesOfSale(), "A1 B2 1: 12");
 }
 
 // A quantity that was spread over batches is one, until somebody makes something else of a line.
