@@ -64,12 +64,36 @@ QString refusalOf(const QString& code, const Pack& pack, bool in, const QString&
     return fault.isEmpty() ? fault : "电子监管码[" + code + "]的药品" + fault;
 }
 
+// How often the pack may have come back without its code, as goods do at the counter: after sales of which
+// more was returned than has codes.
+int unscannedReturns(Database& database, const QString& code, const QString& department) {
+    const Dataset sales = database.select(
+        "select J.BMBM from JG_JGDTB J where J.CODE = ? and J.DJLX = 'XSD' and J.SH = 'T' and (select "
+        "sum(M.YTSL) from XSD_MX M where M.ID = J.DJID and M.UID = J.UID) > (select count(*) from XSD_MX M "
+        "join GG_DJLY L on L.LYLX = 'XSD' and L.LYID = M.ID and L.DJLX = 'XTD' join XTD_MX T on T.ID = "
+        "L.DJID and T.LYID = M.ID and T.LYXH = M.XH join JG_JGDTB R on R.DJLX = 'XTD' and R.DJID = T.ID and "
+        "R.UID = T.UID and R.SH = 'T' where M.ID = J.DJID and M.UID = J.UID)",
+        {code}, "JG_JGDTB");
+    int returns = 0;
+    for (int i = 0; i < sales.count(); ++i)
+        returns += OwningDeptCode(database, sales.at(i).text("BMBM")) == department;
+    return returns;
+}
+
+QString refusalOf(Database& database, const QString& code, const Pack& pack, bool in,
+                  const QString& department) {
+    const QString refusal = refusalOf(code, pack, in, department);
+    const bool isBack = !refusal.isEmpty() && !in && pack.count <= 0 &&
+                        pack.count + unscannedReturns(database, code, department) > 0;
+    return isBack ? QString() : refusal;
+}
+
 } // namespace
 
 void requirePack(Database& database, const QString& code, bool comesIn, const QString& department) {
     Dataset codes = Dataset::ofTable("JG_JGDTB");
     codes.append().set("CODE", code);
-    refuse(refusalOf(code, packsOf(database, codes, false).value(code), comesIn, department));
+    refuse(refusalOf(database, code, packsOf(database, codes, false).value(code), comesIn, department));
 }
 
 void requirePacks(Database& database, Posting posting, const Dataset& lines, const Dataset& codes,
@@ -80,7 +104,8 @@ void requirePacks(Database& database, Posting posting, const Dataset& lines, con
     for (int i = 0; i < codes.count(); ++i) {
         const RowView code = codes.at(i);
         const bool in = comesIn(code) == (posting == Posting::Audit);
-        const QString refusal = refusalOf(code.text("CODE"), packs.value(code.text("CODE")), in, department);
+        const QString refusal =
+            refusalOf(database, code.text("CODE"), packs.value(code.text("CODE")), in, department);
         if (!refusal.isEmpty())
             throw LineRefusal(refusal, lines.positionOf(lines.find({{"UID", code.value("UID")}})));
     }

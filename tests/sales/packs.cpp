@@ -95,6 +95,33 @@ TEST_P(Packs, ComeBackOnTheLinesThatWereCopiedForThem) {
     EXPECT_EQ(linesOfSale(), "A1 B2 1: 12");
 }
 
+TEST_P(Packs, CanBeSoldAgainOnceTheirGoodsAreBack) {
+    run->execute("update BM_YP set ID = '8123456' where BM = 'A1'");
+    const char* pack = "81234560000000000001";
+    const auto sell = [&] {
+        sale->startNew();
+        const QString refusal = refusalOf([&] { sale->enterScan(pack, asker); });
+        return refusal.isEmpty() ? audit(*sale) : refusal;
+    };
+    const auto takeBack = [&](bool isScanned) {
+        SalesReturn back;
+        back.options.atCounter = true;
+        back.startNew();
+        back.copySale(sale->number());
+        if (isScanned)
+            back.enterScan(pack, asker);
+        return audit(back);
+    };
+    ASSERT_EQ(sell(), "");
+    EXPECT_TRUE(sell().contains("已出库"));
+    sale->open(run->value("select max(ID) from XSD_ZB").toString());
+    for (const bool isScanned : {false, true, false}) {
+        ASSERT_EQ(takeBack(isScanned), "");
+        EXPECT_EQ(sell(), "") << isScanned;
+    }
+    EXPECT_TRUE(sell().contains("已出库"));
+}
+
 // A quantity that was spread over batches is one, until somebody makes something else of a line.
 TEST_P(Packs, WhatBecameOfALineOutlastsTheNextQuantity) {
     const auto after = [&](const std::function<void()>& change, const QString& scanned) {
