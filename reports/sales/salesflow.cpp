@@ -105,7 +105,7 @@ ReportDefinition salesFlow() {
                         quantityColumn("SL", "数量"),
                         quantityColumn("YTSL", "已退回"),
                         {.field = "YPMC", .caption = "拆零、组装品", .width = 130},
-                        quantityColumn("ZCSL", "其未退回数量"),
+                        quantityColumn("ZCSL", "其未退回"),
                         {.field = "DJ", .caption = "单价", .width = 80},
                         amountColumn("JE", "金额"),
                         amountColumn("XSCB", "销售成本"),

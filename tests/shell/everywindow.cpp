@@ -111,6 +111,14 @@ const DataGrid* gridOfReportOrRegister(const QWidget& window) {
     return list ? list->grid() : nullptr;
 }
 
+void expectWholeTitles(const QWidget& window) {
+    for (const DataGrid* grid : window.findChildren<DataGrid*>())
+        for (const GridColumn& column : grid->columns()) {
+            const QString title = column.caption.section('|', -1);
+            EXPECT_GE(column.width, grid->fontMetrics().horizontalAdvance(title) + 4) << qPrintable(title);
+        }
+}
+
 // Who types or scans at once, and then once more, means it.
 void expectScansInSearch(const QWidget& window) {
     auto* search = window.findChild<QLineEdit*>("Edit_FilterContent");
@@ -284,6 +292,7 @@ TEST_P(EveryWindow, OpensAndFindsRowsButNotWithoutItsRight) {
             else
                 search(window, yearUpTo(FormDM->BusinessDate));
             expectDistinctAltKeys(window);
+            expectWholeTitles(window);
             const auto* scroller = window.findChild<QScrollArea*>({}, Qt::FindDirectChildrenOnly);
             EXPECT_FALSE(!window.isWindow() && scroller && scroller->horizontalScrollBar()->maximum() > 0)
                 << "wider than a small screen";
