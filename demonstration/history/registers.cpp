@@ -148,7 +148,7 @@ void tell(Story& story) {
     story.daysAgo(2, "10:40", buyer, askForShorterAuthorisation);
     story.daysAgo(2, "11:00", manager, agreeToTheNewest);
     story.daysAgo(0, "08:30", buyer, [] {
-        enter(changeRequests, "LX=往来单位 BM=10001 MC=江州惠民医药有限公司 XM=联系人 YNR=原业务员 XNR=高翔 "
+        enter(changeRequests, "LX=往来单位 BM=10001 MC=江州惠民医药有限公司 XM=联系人 YNR=刘伟 XNR=高翔 "
                               "BGYY=供货方更换业务员");
     });
 }
