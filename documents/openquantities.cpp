@@ -270,7 +270,7 @@ void Originals::keepShares(Dataset& sources, const Dataset& returned, double wri
 void Originals::read(const QStringList& numbers) {
     if (numbers_ == numbers)
         return;
-    Originals found(kind_); // all of it or, without the server, what was known before
+    Originals found(kind_, writtenDown_); // all of it or, without the server, what was known before
     found.headers = Dataset::ofTable(kind_ + "_ZB");
     found.lines = Dataset::ofTable(kind_ + "_MX");
     found.copies_ = Dataset::ofTable(returns_ + "_MX");
@@ -282,8 +282,10 @@ void Originals::read(const QStringList& numbers) {
         found.copies_.addStored(auditedCopies(kind_, number, returns_));
         found.headers.addStored(keyedRows(database, found.headers.table(), {{number}}));
     }
-    for (int i = 0; i < found.headers.count(); ++i)
+    for (int i = 0; i < found.headers.count(); ++i) {
         found.writeDowns_ << leftOfWriteDown(found.headers.at(i));
+        found.shares_ << writtenDown_(found.headers.at(i), found.lines);
+    }
     found.numbers_ = numbers;
     *this = found;
 }
@@ -398,20 +400,21 @@ static double costOf(const Dataset& lines, const char* document, const RowView& 
     return snapped(cost);
 }
 
+Originals::PartOfLine Originals::byAmount(const RowView&, const Dataset&) {
+    return [](const RowView& line) { return line.number("HJ"); };
+}
+
 // Never more than the goods cost, neither now nor when the others come back.
 double Originals::writeDownOf(int index, const Dataset& returned) const {
     const double left = writeDowns_[index];
     if (left == 0)
         return 0;
     const RowView header = headers.at(index);
-    const Part part = partOf(
-        header, [](const RowView& line) { return line.number("HJ"); }, returned);
+    const Part part = partOf(header, shares_[index], returned);
     const double kept = 1 - part.before;
-    if (part.now <= 0 || kept <= 0)
-        return 0;
     const double goods = std::max(0.0, costOf(returned, "LYID", header)),
                  others = costOf(lines, "ID", header) - costOf(copies_, "LYID", header) - goods,
-                 share = left * std::min(part.now / kept, 1.0);
+                 share = part.now > 0 && kept > 0 ? left * std::min(part.now / kept, 1.0) : 0;
     return RoundMoney(std::min({std::max(share, left - others), left, goods}));
 }
 

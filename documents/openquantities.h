@@ -43,7 +43,12 @@ double nextShare(const RowView& line, const char* amount, const Dataset& copies,
 // up to the whole, to the cent.
 class Originals {
 public:
-    explicit Originals(const QString& kind) : kind_(kind), returns_(returnsOf(kind)) {}
+    using PartOfLine = std::function<double(const RowView& line)>;
+    // How much of a document's write-down belongs to each of its lines.
+    using WrittenDown = std::function<PartOfLine(const RowView& header, const Dataset& lines)>;
+    explicit Originals(const QString& kind, WrittenDown writtenDown = byAmount)
+        : kind_(kind), returns_(returnsOf(kind)), writtenDown_(std::move(writtenDown)) {}
+    static PartOfLine byAmount(const RowView& header, const Dataset& lines);
 
     Dataset headers, lines;
 
@@ -52,7 +57,6 @@ public:
     RowView lineOf(const RowView& returned) const;
     double share(const RowView& line, const char* amount, const Dataset& returned) const; // of a sale
     // Of what belongs to whole documents, by what each line had of it.
-    using PartOfLine = std::function<double(const RowView& line)>;
     double share(const char* whole, const PartOfLine& has, int decimals, const Dataset& returned) const;
     // What was never paid isn't paid back.
     double writeDown(const Dataset& returned) const;
@@ -76,7 +80,9 @@ private:
     double leftOfWriteDown(const RowView& header) const;
 
     QString kind_, returns_;
+    WrittenDown writtenDown_;
     Dataset copies_;           // that came back
     QList<double> writeDowns_; // that no return has taken yet, of each header
+    QList<PartOfLine> shares_; // of them
     std::optional<QStringList> numbers_;
 };

@@ -6,6 +6,7 @@
 #include "masterdata/lookup/prices.h"
 #include "masterdata/lookup/supervision.h"
 #include "sales/sale.h"
+#include "sales/salesreturn.h"
 
 // A promotion gives more of the same drug, some other drug, or money off. Its lines are marked as gifts;
 // those of another drug name the drug that they came with in SSYP.
@@ -319,4 +320,32 @@ double Sale::spendTiersOff() const {
         off += takenOff(bought, [&](double spent) { return tierOff(scheme, spent); });
     }
     return off;
+}
+
+Originals::PartOfLine writtenDownOn(const RowView& sale, const Dataset& lines) {
+    double all = 0;
+    QMap<QString, double> spent;
+    for (int i = 0; i < lines.count(); ++i)
+        if (const RowView line = lines.at(i); line.value("ID") == sale.value("ID")) {
+            all += line.number("HJ");
+            if (!line.isEmpty("ZPCX"))
+                spent[line.text("ZPCX")] += line.number("HJ");
+        }
+    double left = sale.number("TJE");
+    if (left <= 0 || all <= 0 || spent.isEmpty())
+        return Originals::byAmount(sale, lines);
+    const QStringList codes = spent.keys();
+    const Dataset schemes = FormDM->MainConnection->select(
+        "select * from BM_ZPCX where LX = '1' and BM in " + marksFor(codes.size()) + " order by BM",
+        QVariantList(codes.begin(), codes.end()), "BM_ZPCX");
+    QMap<QString, double> rates; // somebody may have typed less than they gave
+    for (int i = 0; i < schemes.count(); ++i) {
+        const QString scheme = schemes.at(i).text("BM");
+        const double off = std::min(left, tierOff(schemes.at(i), spent[scheme]));
+        left = snapped(left - off);
+        rates[scheme] = off > 0 ? off / spent[scheme] : 0;
+    }
+    return [rates, rest = left / all](const RowView& line) {
+        return line.number("HJ") * (rates.value(line.text("ZPCX")) + rest);
+    };
 }

@@ -2,6 +2,9 @@
 #include "documents/openquantities.h"
 #include "sales/salesdocument.h"
 
+// What the schemes of a sale took off its total belongs to their drugs, the rest to all of them.
+Originals::PartOfLine writtenDownOn(const RowView& sale, const Dataset& lines);
+
 // Drugs that a customer brings back. They go on the shelf again at what they cost, and he gets his money or
 // is owed it.
 class SalesReturn : public SalesDocument {
@@ -71,6 +74,6 @@ private:
     double pointsBack() const;
     double owedInKind() const;
 
-    Originals sales_{"XSD"};
+    Originals sales_{"XSD", writtenDownOn};
     bool writeDownTyped_ = false;
 };

@@ -117,6 +117,33 @@ TEST_P(Promotions, WhoeverTypesLessThanTheyTakeOffAddsNothingLater) {
     EXPECT_EQ(sale.head().number("YJS"), 2);
 }
 
+TEST_P(Promotions, WhatTheyTakeOffComesBackWithTheirOwnDrugs) {
+    promote("M1", "LX=1 JE1=4 ZS1=1");
+    const struct {
+        const char* off; // somebody took off more, or nothing
+        QMap<QString, double> refunds;
+    } cases[] = {
+        {"1", {{"M1", 9}, {"A1", 24}}}, {"4.4", {{"M1", 8}, {"A1", 21.6}}}, {"0", {{"M1", 10}, {"A1", 24}}}};
+    for (const auto& [off, refunds] : cases) {
+        Sale sale;
+        sale.startNew();
+        scan(sale, {"6903", "+5", "6901", "+2"});
+        sale.enter("TJE", off, asker);
+        ASSERT_EQ(audit(sale), "");
+        for (const QString drug : {"A1", "M1", "A1"}) { // also after the other came back
+            SalesReturn back;
+            back.startNew();
+            back.copySale(sale.number());
+            for (int i = back.lines.count() - 1; i >= 0; --i)
+                if (back.lines.at(i).text("YPBM") != drug)
+                    back.removeLine(back.lines.at(i));
+            EXPECT_DOUBLE_EQ(back.head().number("YJS"), refunds[drug]) << off << drug.toStdString();
+            if (drug == "M1")
+                ASSERT_EQ(audit(back), "");
+        }
+    }
+}
+
 TEST_P(Promotions, WhatTheyTakeOffGoesWithTheGoodsThatAPrescriptionReplaces) {
     promote("M1", "LX=1 JE1=4 ZS1=1");
     run->execute("insert into CFD_ZB (ID, SFZT, XM) values ('R1', '4', '李四')");
