@@ -20,6 +20,7 @@ struct ReferenceRequest {
     QStringList columns;    // shown of each document
     int mode = 0;           // 4 can leave out documents that others were copied from
     bool toDeliver = false; // orders that haven't been ended
+    bool toServe = false;   // what the department asks for: whoever serves it needs no right to it
 };
 QString ChooseReferenceDocument(QWidget* owner, const ReferenceRequest& request); // TFormCX_CKDJ
 

@@ -34,14 +34,19 @@ Database& database() {
 class ReferenceFilters : public QWidget {
 public:
     ReferenceFilters(const ReferenceRequest& request, const TableInfo& table)
-        : partner_(request.partner), departmentColumn_(documentKindIn(table.name).department),
-          table_(table.name), leavesOutEnded_((request.mode == 4 || request.toDeliver) && table.column("ZZ")),
+        : partner_(request.partner), served_(request.toServe ? request.department : QString()),
+          departmentColumn_(documentKindIn(table.name).department), table_(table.name),
+          leavesOutEnded_((request.mode == 4 || request.toDeliver) && table.column("ZZ")),
           period_(new PeriodBar), department_(new ChoiceBox), held_(new QCheckBox("限制往来单位")),
           unused_(new QCheckBox("仅显示未引用单据")) {
         const bool offersUnused = request.mode == 4, hasPartner = !partner_.isEmpty();
         department_->setObjectName("ComboBox_BM");
         department_->setMinimumWidth(160);
         department_->setChoices(choicesOf(LoadDepartmentList({.all = true})));
+        if (!served_.isEmpty() && department_->findData(served_) < 0)
+            for (const Choice& choice : choicesOf(LoadDepartmentList({.ofUser = false})))
+                if (choice.value == served_)
+                    department_->addItem(choice.text, choice.value);
         department_->setValue(request.department.isEmpty() ? "%" : request.department);
         held_->setObjectName("CheckBox1");
         held_->setChecked(hasPartner && FormDM->DefaultIni.flag("Public", "LIMIT_WLDW", false));
@@ -67,14 +72,14 @@ public:
 
     Condition withNumber(const QString& beginning) const {
         Condition all{"ID like ? escape '!'", {beginningWith(beginning)}};
-        return all += ofOwnDepartments(departmentColumn_);
+        return all += inDepartments("%");
     }
     Condition condition() const {
         Condition all = period_->condition("RQ");
         all.sql += " and SH = 'T'";
         if (leavesOutEnded_)
             all.sql += " and ZZ <> 'T'";
-        all += ofOwnDepartments(departmentColumn_, department_->value());
+        all += inDepartments(department_->value());
         if (held_->isChecked()) {
             all.sql += " and DWBM = ?";
             all.values << partner_;
@@ -85,7 +90,15 @@ public:
     }
 
 private:
-    const QString partner_, departmentColumn_, table_;
+    Condition inDepartments(const QString& chosen) const {
+        const Condition own = ofOwnDepartments(departmentColumn_, chosen);
+        if (served_.isEmpty() || own.sql.isEmpty() || (chosen != "%" && chosen != served_))
+            return own;
+        return {"(" + own.sql + " or " + departmentColumn_ + " like ? escape '!')",
+                own.values + QVariantList{beginningWith(served_)}};
+    }
+
+    const QString partner_, served_, departmentColumn_, table_;
     const bool leavesOutEnded_; // a terminated order is delivered no more
     PeriodBar* period_;
     ChoiceBox* department_;

@@ -119,7 +119,8 @@ private:
                 {.table = code + "_ZB",
                  .title = title,
                  .department = code == "BHD" ? transfer().targetDepartment() : transfer().stockDepartment(),
-                 .columns = {"RQ", "BMMC", "DCBMMC", "DRBMMC", "JBRMC", "ZSL", "ZY", "BZ"}});
+                 .columns = {"RQ", "BMMC", "DCBMMC", "DRBMMC", "JBRMC", "ZSL", "ZY", "BZ"},
+                 .toServe = code == "BHD"});
             if (number.isEmpty())
                 return;
             code == "RKD" ? transfer().copyReceipt(number, asker())

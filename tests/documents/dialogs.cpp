@@ -130,6 +130,19 @@ TEST_P(DocumentDialogs, ReferenceDocumentsAreOfferedByTheirFilters) {
     EXPECT_EQ(ChooseReferenceDocument(nullptr, orderRequest), "");
     run->execute("update DHD_ZB set SH = 'T' where ID = 'A3'");
     EXPECT_EQ(ChooseReferenceDocument(nullptr, orderRequest), "A3");
+
+    // A warehouse sees what the shop that it serves has asked for, and nothing else of it or of others.
+    const ReferenceRequest wanted{.table = "BHD_ZB", .department = "01", .toServe = true};
+    for (const char* department : {"01", "02", "03"})
+        run->execute("insert into BHD_ZB (ID, RQ, BMBM, SH) values (?, ?, ?, 'T')",
+                     {QString("N") + department, today, department});
+    dialogHook = list;
+    ChooseReferenceDocument(nullptr, wanted);
+    EXPECT_EQ(offered, QStringList("N01"));
+    dialogHook = [](QDialog& dialog) { answerPicker(dialog, {"N01"}); };
+    EXPECT_EQ(ChooseReferenceDocument(nullptr, wanted), "N01");
+    dialogHook = [](QDialog& dialog) { EXPECT_THROW(answerPicker(dialog, {"N03"}), std::exception); };
+    ChooseReferenceDocument(nullptr, wanted);
 }
 
 TEST_P(DocumentDialogs, SupervisionCodesBelongToTheirLine) {
