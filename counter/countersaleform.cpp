@@ -179,6 +179,8 @@ void TFormXS_XSD_POS::pickUp() {
     const QString number = ChooseHeldSale(this, sale().department());
     if (number.isEmpty() || !mayDropDocument())
         return;
+    if (!attempt(this, {}, [] { FormDM->Renew(); })) // what holds now, also for what is added
+        return;
     showDocument(number);
     if (canEdit())
         sale().head().set("ZDR", FormDM->UserName);

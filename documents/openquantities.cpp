@@ -284,7 +284,8 @@ void Originals::read(const QStringList& numbers) {
     }
     for (int i = 0; i < found.headers.count(); ++i) {
         found.writeDowns_ << leftOfWriteDown(found.headers.at(i));
-        found.shares_ << writtenDown_(found.headers.at(i), found.lines);
+        found.shares_ << writtenDown_(found.headers.at(i), found.lines,
+                                      writtenDownLater(found.headers.at(i)));
     }
     found.numbers_ = numbers;
     *this = found;
@@ -400,7 +401,7 @@ static double costOf(const Dataset& lines, const char* document, const RowView& 
     return snapped(cost);
 }
 
-Originals::PartOfLine Originals::byAmount(const RowView&, const Dataset&) {
+Originals::PartOfLine Originals::byAmount(const RowView&, const Dataset&, double) {
     return [](const RowView& line) { return line.number("HJ"); };
 }
 

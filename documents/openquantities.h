@@ -44,11 +44,11 @@ double nextShare(const RowView& line, const char* amount, const Dataset& copies,
 class Originals {
 public:
     using PartOfLine = std::function<double(const RowView& line)>;
-    // How much of a document's write-down belongs to each of its lines.
-    using WrittenDown = std::function<PartOfLine(const RowView& header, const Dataset& lines)>;
+    // How much of a document's write-down, and of what was written down later, belongs to each of its lines.
+    using WrittenDown = std::function<PartOfLine(const RowView& header, const Dataset& lines, double later)>;
     explicit Originals(const QString& kind, WrittenDown writtenDown = byAmount)
         : kind_(kind), returns_(returnsOf(kind)), writtenDown_(std::move(writtenDown)) {}
-    static PartOfLine byAmount(const RowView& header, const Dataset& lines);
+    static PartOfLine byAmount(const RowView& header, const Dataset& lines, double later);
 
     Dataset headers, lines;
 

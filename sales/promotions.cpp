@@ -322,18 +322,22 @@ double Sale::spendTiersOff() const {
     return off;
 }
 
-Originals::PartOfLine writtenDownOn(const RowView& sale, const Dataset& lines) {
+Originals::PartOfLine writtenDownOn(const RowView& sale, const Dataset& lines, double later) {
     double all = 0;
-    QMap<QString, double> spent;
+    QMap<QString, double> spent, usual; // a member's lower price misses no tier
     for (int i = 0; i < lines.count(); ++i)
         if (const RowView line = lines.at(i); line.value("ID") == sale.value("ID")) {
-            all += line.number("HJ");
-            if (!line.isEmpty("ZPCX"))
-                spent[line.text("ZPCX")] += line.number("HJ");
+            const double amount = line.number("HJ"), quantity = line.number("SL");
+            all += amount;
+            if (const QString scheme = line.text("ZPCX"); !scheme.isEmpty()) {
+                spent[scheme] += amount;
+                usual[scheme] +=
+                    std::max({amount, line.number("YJ_HS") * quantity, line.number("DJ_LSJ") * quantity});
+            }
         }
     double left = sale.number("TJE");
     if (left <= 0 || all <= 0 || spent.isEmpty())
-        return Originals::byAmount(sale, lines);
+        return Originals::byAmount(sale, lines, later);
     const QStringList codes = spent.keys();
     const Dataset schemes = FormDM->MainConnection->select(
         "select * from BM_ZPCX where LX = '1' and BM in " + marksFor(codes.size()) + " order by BM",
@@ -341,11 +345,13 @@ Originals::PartOfLine writtenDownOn(const RowView& sale, const Dataset& lines) {
     QMap<QString, double> rates; // somebody may have typed less than they gave
     for (int i = 0; i < schemes.count(); ++i) {
         const QString scheme = schemes.at(i).text("BM");
-        const double off = std::min(left, tierOff(schemes.at(i), spent[scheme]));
+        const double now = spent[scheme], list = usual[scheme],
+                     off = std::min(left, std::max(tierOff(schemes.at(i), now),
+                                                   now - list + tierOff(schemes.at(i), list)));
         left = snapped(left - off);
         rates[scheme] = off > 0 ? off / spent[scheme] : 0;
     }
-    return [rates, rest = left / all](const RowView& line) {
+    return [rates, rest = (left + later) / all](const RowView& line) {
         return line.number("HJ") * (rates.value(line.text("ZPCX")) + rest);
     };
 }

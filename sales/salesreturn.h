@@ -3,7 +3,7 @@
 #include "sales/salesdocument.h"
 
 // What the schemes of a sale took off its total belongs to their drugs, the rest to all of them.
-Originals::PartOfLine writtenDownOn(const RowView& sale, const Dataset& lines);
+Originals::PartOfLine writtenDownOn(const RowView& sale, const Dataset& lines, double later);
 
 // Drugs that a customer brings back. They go on the shelf again at what they cost, and he gets his money or
 // is owed it.

@@ -64,28 +64,31 @@ QString refusalOf(const QString& code, const Pack& pack, bool in, const QString&
     return fault.isEmpty() ? fault : "电子监管码[" + code + "]的药品" + fault;
 }
 
-// How often the pack may have come back without its code, as goods do at the counter: after sales of which
-// more was returned than has codes.
-int unscannedReturns(Database& database, const QString& code, const QString& department) {
-    const Dataset sales = database.select(
-        "select J.BMBM from JG_JGDTB J where J.CODE = ? and J.DJLX = 'XSD' and J.SH = 'T' and (select "
-        "sum(M.YTSL) from XSD_MX M where M.ID = J.DJID and M.UID = J.UID) > (select count(*) from XSD_MX M "
-        "join GG_DJLY L on L.LYLX = 'XSD' and L.LYID = M.ID and L.DJLX = 'XTD' join XTD_MX T on T.ID = "
-        "L.DJID and T.LYID = M.ID and T.LYXH = M.XH join JG_JGDTB R on R.DJLX = 'XTD' and R.DJID = T.ID and "
+// With the times that it may have come back without its code, as goods do at the counter: after sales of
+// which more was returned than has codes.
+Pack withUnscannedReturns(Database& database, const QString& code, Pack pack) {
+    const Dataset returns = database.select(
+        "select (select min(Z.BMBM) from GG_DJLY G join XTD_ZB Z on Z.ID = G.DJID and Z.SH = 'T' join XTD_MX "
+        "T on T.ID = Z.ID and T.LYID = J.DJID and T.YPBM = J.YPBM where G.DJLX = 'XTD' and G.LYLX = 'XSD' "
+        "and G.LYID = J.DJID) as BMBM from JG_JGDTB J where J.CODE = ? and J.DJLX = 'XSD' and J.SH = 'T' and "
+        "(select sum(M.YTSL) from XSD_MX M where M.ID = J.DJID and M.UID = J.UID) > (select count(*) from "
+        "XSD_MX M join GG_DJLY L on L.LYLX = 'XSD' and L.LYID = M.ID and L.DJLX = 'XTD' join XTD_MX T on "
+        "T.ID "
+        "= L.DJID and T.LYID = M.ID and T.LYXH = M.XH join JG_JGDTB R on R.DJLX = 'XTD' and R.DJID = T.ID "
+        "and "
         "R.UID = T.UID and R.SH = 'T' where M.ID = J.DJID and M.UID = J.UID)",
         {code}, "JG_JGDTB");
-    int returns = 0;
-    for (int i = 0; i < sales.count(); ++i)
-        returns += OwningDeptCode(database, sales.at(i).text("BMBM")) == department;
-    return returns;
+    for (int i = 0; i < returns.count(); ++i)
+        pack.move(OwningDeptCode(database, returns.at(i).text("BMBM")), true);
+    return pack;
 }
 
 QString refusalOf(Database& database, const QString& code, const Pack& pack, bool in,
                   const QString& department) {
     const QString refusal = refusalOf(code, pack, in, department);
-    const bool isBack = !refusal.isEmpty() && !in && pack.count <= 0 &&
-                        pack.count + unscannedReturns(database, code, department) > 0;
-    return isBack ? QString() : refusal;
+    return refusal.isEmpty() || in
+               ? refusal
+               : refusalOf(code, withUnscannedReturns(database, code, pack), in, department);
 }
 
 } // namespace

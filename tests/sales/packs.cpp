@@ -120,6 +120,18 @@ TEST_P(Packs, CanBeSoldAgainOnceTheirGoodsAreBack) {
         EXPECT_EQ(sell(), "") << isScanned;
     }
     EXPECT_TRUE(sell().contains("已出库"));
+
+    // Or in the next shop.
+    sale->open(run->value("select max(ID) from XSD_ZB").toString());
+    ASSERT_EQ(takeBack(false), "");
+    run->execute("insert into BM_BM (BM, MC, FL) values ('02', '东湖店', '*')");
+    for (const auto& [step, shop, state] : {std::tuple("DCD", "01", 2), {"DRD", "02", 1}})
+        run->execute("insert into JG_JGDTB (DJLX, DJID, CODE, YPBM, BMBM, ZT, SH, SJ) values "
+                     "(?, 'T', ?, 'A1', ?, ?, 'T', '2099-01-01 00:00:00')",
+                     {step, pack, shop, state});
+    run->execute("update KC_KCDTB set BMBM = '02', CKBM = '0201'");
+    FormDM->UserDeptCode = "02";
+    EXPECT_EQ(sell(), "");
 }
 
 // A quantity that was spread over batches is one, until somebody makes something else of a line.

@@ -142,6 +142,28 @@ TEST_P(Promotions, WhatTheyTakeOffComesBackWithTheirOwnDrugs) {
                 ASSERT_EQ(audit(back), "");
         }
     }
+
+    // Also of a member, whose lower price misses no tier, and whatever was let off when he paid.
+    promote("M1", "LX=1 JE1=10 ZS1=3");
+    run->execute("insert into BM_WLDW (BM, MC, DWLX, SYJG) values ('30001', '张三', 3, '会员价')");
+    run->execute("update BM_YP set HYJ = 1.9 where BM = 'M1'");
+    Sale sale;
+    sale.startNew();
+    sale.enterPartner("30001", false, asker);
+    scan(sale, {"6903", "+5", "6901", "+2"});
+    ASSERT_EQ(audit(sale), "");
+    for (const double later : {0.0, 3.35}) {
+        if (later > 0) {
+            run->execute("insert into SKD_ZB (ID, SH, ZJE, TJE) values ('P', 'T', 0, ?)", {later});
+            run->execute("insert into SKD_MX (ID, XH, DJLX, DJID, XJS) values ('P', 1, 'XSD', ?, ?)",
+                         {sale.number(), later});
+        }
+        SalesReturn back;
+        back.startNew();
+        back.copySale(sale.number());
+        back.removeLine(back.lines.find({{"YPBM", "M1"}}));
+        EXPECT_DOUBLE_EQ(back.head().number("YJS"), later > 0 ? 21.6 : 24) << later;
+    }
 }
 
 TEST_P(Promotions, WhatTheyTakeOffGoesWithTheGoodsThatAPrescriptionReplaces) {
