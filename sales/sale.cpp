@@ -46,6 +46,8 @@ void Sale::fillNewHeader(const Row& header) {
 
 void Sale::opened() {
     SalesDocument::opened();
+    if (!options.atCounter) // in the office somebody sees each batch, and means it
+        batches_.partAll();
     learnDeclined();
     isPaidAnew_ = false;
     tiersOff_ = std::min(spendTiersOff(), std::max(0.0, head().number("TJE")));

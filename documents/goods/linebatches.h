@@ -35,6 +35,7 @@ public:
     }
     void read();                               // for another document, what its lines say of it
     void keepShare(const RowView& line) const; // so that they say it
+    void partAll() { shares_.clear(); }        // each line is corrected by itself
     void partKept(); // what keeps its batch stands for itself, as when it moves to another place
 
     // What the other lines leave of the stock of a line's drug, or of the batch that the line keeps. When

@@ -220,9 +220,10 @@ TEST_P(Sales, AQuantityFromSeveralBatchesIsTypedAnewAsAWhole) {
         ASSERT_EQ(unaudit(slip), "");
         if (isOpenedAgain)
             slip.open(slip.number());
-        type(slip, slip.lines.at(0), "XS", "4");
+        type(slip, slip.lines.at(0), "XS", isOpenedAgain ? "2" : "4");
         EXPECT_EQ(audit(slip), "") << "corrected";
-        EXPECT_EQ(linesOf(slip), four);
+        EXPECT_EQ(linesOf(slip), isOpenedAgain ? QStringList({"A1 B1 2", "A1 B2 2"}) : four)
+            << "each batch stands for itself in a slip that is opened";
         ASSERT_EQ(unaudit(slip), "");
     }
 }
