@@ -6,7 +6,9 @@
 #include "core/ui/forms.h"
 #include "core/ui/messages.h"
 #include "counter/titleband.h"
+#include "masterdata/lookup/importeddrug.h"
 #include "masterdata/lookup/lists.h"
+#include "masterdata/lookup/search.h"
 #include "sales/sounds.h"
 #include "session/passwordforms.h"
 #include "session/program.h"
@@ -273,6 +275,11 @@ void CounterForm::tell(const QString& text) {
 
 // --- the scanner
 
+// Many cards bear their member's code as a bar code.
+static bool isMemberCard(const QString& code) {
+    return !FindPartners(code, {.exact = true}).isEmpty() && drugOfBarCode(code).isEmpty();
+}
+
 // Wherever the cursor is, except in a dialog's text: the number of a card or a voucher may be scanned there.
 // It is never an amount or a name.
 bool CounterForm::takeScan(const QString& code) {
@@ -288,6 +295,16 @@ bool CounterForm::takeScan(const QString& code) {
         return false;
     if (!isElsewhere && (isLate() || (sales().isAudited() && numberBox()->isReadOnly())))
         startNext(); // the next customer is there
+    auto* customer = qobject_cast<QLineEdit*>(headerForm()->box("DWBM"));
+    if (!isElsewhere && customer && focus == customer && !customer->isReadOnly()) {
+        bool isCard = false;
+        if (!perform({}, [&] { isCard = isMemberCard(code); }))
+            return true; // the server is away, as the cashier was told
+        if (isCard) {
+            customer->selectAll();
+            return false;
+        }
+    }
     if (isElsewhere || !canEdit()) {
         loadSounds();
         PlayNotice(":/sounds/refused.wav");

@@ -122,6 +122,21 @@ TEST_P(ScannerTest, WhereverTheCursorIsAScanAddsItsDrug) {
     }
 }
 
+TEST_P(ScannerTest, AMembersCardIsScannedWhereTheCustomerStands) {
+    run->execute("insert into BM_WLDW (BM, MC, DWLX) values ('880002', '王建国', 3)");
+    for (const bool isSale : {true, false}) {
+        open(isSale ? static_cast<CounterForm*>(new TFormXS_XSD_POS(nullptr)) : new TFormXS_THD_POS(nullptr));
+        scan(codes[0]);
+        auto* customer = form->findChild<QLineEdit*>("DBEdit_DW");
+        customer->setFocus();
+        customer->deselect();
+        scan("880002");
+        EXPECT_EQ(form->document().head().text("DWMC"), "王建国") << lastSaid().toStdString();
+        EXPECT_EQ(lines().sum("XS"), 1);
+        EXPECT_TRUE(isReady());
+    }
+}
+
 TEST_P(ScannerTest, WhatAHandTypesGoesWhereTheCursorIs) {
     open(new TFormXS_XSD_POS(nullptr));
     scan(codes[0]);
