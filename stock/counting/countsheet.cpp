@@ -181,8 +181,10 @@ Dataset CountSheet::joinedWith(Dataset others) const {
 void CountSheet::save() {
     tidy();
     for (int i = 0; i < rows.count(); ++i)
-        if (const Row row = rows.at(i); row.value("SPSL") != row.stored("SPSL"))
+        if (const Row row = rows.at(i); row.value("SPSL") != row.stored("SPSL")) {
             row.set("YSY", "F");
+            row.set("ID_PDD", "");
+        }
     FormDM->MainConnection->write([this](Transaction& transaction) {
         lockedRows(transaction, "BM_CK", {{storehouse}}); // an empty sheet has no row to lock
         transaction.protect(rows);

@@ -17,9 +17,6 @@ const QStringList readOnShelf = {"SCRQ", "YXQZ", "HWBH"};
 
 const char noLines[] = "还没有填写盘点药品明细呢！";
 
-// In YSY of a count sheet's rows: a count was made from them that isn't audited yet.
-const char taken[] = "G";
-
 bool isSame(double one, double other) {
     return std::abs(one - other) < 0.00005;
 }
@@ -421,24 +418,16 @@ bool Stocktaking::ask(Posting posting, Asker& asker) {
 void Stocktaking::storeMore(Transaction& transaction) {
     for (const QVariantList& group : inGroups(sheetDrugs_)) // others may have counted more since
         transaction.database().execute(
-            "update PDD_FB set YSY = ? where CKBM = ? and YSY not in ('T', ?) and YPBM in " +
+            "update PDD_FB set ID_PDD = ? where CKBM = ? and YSY <> 'T' and YPBM in " +
                 marksFor(group.size()),
-            QVariantList{taken, storehouse(), taken} + group);
+            QVariantList{number(), storehouse()} + group);
 }
 
+// Another count may have the same drugs.
 void Stocktaking::markSheet(Transaction& transaction, bool isUsed) {
-    Database& database = transaction.database();
     storeMore(transaction); // a new document is stored only now
-    Dataset sheet;
-    sheet.open(database, "PDD_FB", "CKBM = ?", {storehouse()});
-    const QHash<QString, Row> counted = rowsByKey(sheet, "YPBM");
-    bool isOfSheet = false; // drugs that the sheet lacked may have been added
-    for (int i = 0; i < lines.count(); ++i)
-        isOfSheet |= counted.contains(keyText({lines.at(i).text("YPBM")}));
-    if (!isOfSheet)
-        return;
-    database.execute("update PDD_FB set YSY = ? where CKBM = ? and YSY = ?",
-                     {isUsed ? "T" : taken, storehouse(), isUsed ? taken : "T"});
+    transaction.database().execute("update PDD_FB set YSY = ? where CKBM = ? and ID_PDD = ?",
+                                   {isUsed ? "T" : "F", storehouse(), number()});
 }
 
 void Stocktaking::book(const Booking& booking) {

@@ -209,12 +209,15 @@ TEST_P(Counting, OnlyTheCountThatWasMadeFromTheSheetUsesItUp) {
         next.leaveOutUsed(asker);
         return !next.rows.find({{"YPBM", "A2"}});
     };
+    const auto countBesides = [&](Stocktaking& count) {
+        count.startNew();
+        count.enterScan("6901", asker);
+        type(count, count.lines.at(0), "SCPH", "B1");
+        type(count, count.lines.at(0), "SPSL", "1");
+        return audit(count);
+    };
     Stocktaking other, made, audited;
-    other.startNew();
-    other.enterScan("6901", asker);
-    type(other, other.lines.at(0), "SCPH", "B1");
-    type(other, other.lines.at(0), "SPSL", "1");
-    ASSERT_EQ(audit(other), "");
+    ASSERT_EQ(countBesides(other), "");
     EXPECT_FALSE(isUsed()) << "what was counted besides would be lost";
     made.startNew();
     ASSERT_TRUE(made.generateFromSheet());
@@ -228,9 +231,13 @@ TEST_P(Counting, OnlyTheCountThatWasMadeFromTheSheetUsesItUp) {
     made.enterScan("6909", asker); // which the sheet lacks
     made.save(SaveMode::Button);
     EXPECT_FALSE(isUsed());
+    ASSERT_EQ(countBesides(other), "");
+    EXPECT_FALSE(isUsed()) << "its count still waits";
     audited.open(made.number());
     ASSERT_EQ(audit(audited), "");
     EXPECT_TRUE(isUsed());
+    ASSERT_EQ(unaudit(other), "");
+    EXPECT_TRUE(isUsed()) << "or the next count would come on top";
     EXPECT_EQ(run->value("select YSY from PDD_FB where YPBM = 'M1'"), "F");
     ASSERT_EQ(unaudit(audited), "");
     EXPECT_FALSE(isUsed());
