@@ -4,23 +4,28 @@
 
 #include <utility>
 
-// A number that a double click selects as a whole. To others its point parts two words, and what is typed
-// over one of them would join the rest: 50 instead of 150.75 would become 150.50.
+// A number that the first click selects as a whole, and a double click, too: what is typed never joins its
+// digits. 5 in place of 0.00 would become 50, and 50 in place of 150.75 would be 150.50.
 class AmountBox : public QLineEdit {
 public:
     explicit AmountBox(QWidget* parent = nullptr) : QLineEdit(parent) { setAlignment(Qt::AlignRight); }
 
 protected:
+    void focusInEvent(QFocusEvent* event) override {
+        QLineEdit::focusInEvent(event);
+        isFirstClick_ = event->reason() == Qt::MouseFocusReason || event->reason() == Qt::TabFocusReason;
+    }
     void mouseDoubleClickEvent(QMouseEvent* event) override {
         QLineEdit::mouseDoubleClickEvent(event);
         isDoubleClick_ = event->button() == Qt::LeftButton;
     }
     void mouseReleaseEvent(QMouseEvent* event) override { // the mouse may have moved a little until now
         QLineEdit::mouseReleaseEvent(event);
-        if (std::exchange(isDoubleClick_, false))
+        const bool isFirst = std::exchange(isFirstClick_, false) && !hasSelectedText() && !isModified();
+        if (std::exchange(isDoubleClick_, false) || isFirst)
             selectAll();
     }
 
 private:
-    bool isDoubleClick_ = false;
+    bool isFirstClick_ = false, isDoubleClick_ = false;
 };

@@ -282,6 +282,30 @@ TEST_F(Form, ATypedNumberCountsOnceItsBoxIsLeftForAnother) {
     EXPECT_EQ(leave(Qt::TabFocusReason), 2);
 }
 
+TEST_F(Form, TheFirstClickOnAnAmountSelectsItAndTheNextOneGoesToADigit) {
+    auto* box = find<QLineEdit>("XJS");
+    const auto click = [&] {
+        QTest::mouseClick(box, Qt::LeftButton, {}, QPoint(6, box->height() / 2)); // left of the number
+    };
+    const auto type = [&](const QString& text) {
+        QTest::keyClicks(box, text);
+        QTest::keyClick(box, Qt::Key_Return);
+        return head.current().number("XJS");
+    };
+    for (const bool byTab : {false, true}) {
+        head.current().set("XJS", 0);
+        form->focusBox("BZ");
+        if (byTab)
+            box->setFocus(Qt::TabFocusReason);
+        click();
+        EXPECT_EQ(type("5"), 5) << byTab;
+    }
+    form->focusBox("BZ");
+    click();
+    click();
+    EXPECT_EQ(type("1"), 15);
+}
+
 TEST_F(Form, ADoubleClickReplacesTheWholeAmount) {
     auto* box = find<QLineEdit>("XJS");
     for (const int fromRight : {6, 40}) { // on its cents, and before its point
