@@ -102,14 +102,14 @@ DocumentLayout salesLayout() {
 }
 
 // Opens a package of the current line's drug, whose place the loose units take. Those that were lacking are
-// on the sale already.
-static void sellLoose(QWidget* owner, Sale& sale, Asker& asker) {
+// on the sale already. True when it remains to be said how many of them are sold.
+static bool sellLoose(QWidget* owner, Sale& sale, Asker& asker) {
     requireFilled(sale.head(), "BMBM", "部门");
     const Row package = sale.lines.current();
     const QString drug = package ? package.text("YPBM") : QString();
     const auto unpacked = unpackQuickly(owner, sale.department(), drug);
     if (!unpacked)
-        return;
+        return false;
     const bool takesPlace = drug == unpacked->package && sale.mayRemoveDrugs(),
                isPrescribed = takesPlace && package.text("LYLX") == "CFD";
     if (const Row lacking = sale.lines.find({{"YPBM", unpacked->loose}, {"CB", "A"}, {"SCPH", ""}})) {
@@ -118,7 +118,7 @@ static void sellLoose(QWidget* owner, Sale& sale, Asker& asker) {
         if (takesPlace)
             sale.removeLine(package);
         sale.followStock();
-        return;
+        return false;
     }
     const auto takeBack = sale.undoing();
     const QVariant quantity = package ? package.value("XS") : QVariant();
@@ -127,8 +127,10 @@ static void sellLoose(QWidget* owner, Sale& sale, Asker& asker) {
             package.set("XS", 0);
         if (!drug.isEmpty() && (!takesPlace || isPrescribed))
             sale.appendLine();
-        if (!sale.enterDrug(unpacked->loose, DrugEntry::Picked, asker))
-            return takeBack();
+        if (!sale.enterDrug(unpacked->loose, DrugEntry::Picked, asker)) {
+            takeBack();
+            return false;
+        }
         const Row loose = sale.lines.current();
         if (loose.text("SCPH") != unpacked->batch)
             sale.enter(loose, "SCPH", unpacked->batch, asker);
@@ -142,6 +144,7 @@ static void sellLoose(QWidget* owner, Sale& sale, Asker& asker) {
         takeBack();
         throw;
     }
+    return true;
 }
 
 SalesForm::SalesForm(std::unique_ptr<SalesDocument> document, const DocumentLayout& layout, QWidget* parent)
@@ -152,8 +155,14 @@ SalesForm::SalesForm(std::unique_ptr<SalesDocument> document, const DocumentLayo
     if (auto* sale = dynamic_cast<Sale*>(&sales())) {
         commands()->add("tbCF", "document-preview", "处方[&I]", [this, sale] { usePrescription(*sale); });
         if (unpackQuickly)
-            commands()->add("tbCL", "edit-cut", "拆零[&C]",
-                            [this, sale] { edit([this, sale] { sellLoose(this, *sale, asker()); }); });
+            commands()->add("tbCL", "edit-cut", "拆零[&C]", [this, sale] {
+                const QWidget* place = focusWidget();
+                const bool isInGrid = place == grid() || grid()->isAncestorOf(place);
+                edit([&] {
+                    if (sellLoose(this, *sale, asker()) && isInGrid)
+                        grid()->focusCell("XS");
+                });
+            });
         commands()->add("tbBH", "list-add", "补货[&U]", [this] { showKeptReplenishment(this); });
     }
     grid()->textColour = [](const RowView& line, const QString&) {

@@ -187,6 +187,15 @@ TEST_P(Counter, PiecesThatWereLackingTakeAnOpenedPackage) {
     EXPECT_FALSE(form->document().lines.find({{"SCPH", ""}}));
     unpack->trigger(); // for further ones
     EXPECT_EQ(form->document().lines.sum("SL"), 11);
+
+    // Who works in the lines goes on with their number.
+    auto* grid = form->findChild<DataGrid*>();
+    enter("6903");
+    grid->focusCell("YPMC");
+    unpack->trigger();
+    QTest::keyClicks(grid, "7");
+    QTest::keyClick(grid->findChild<QLineEdit*>(), Qt::Key_Return);
+    EXPECT_EQ(form->document().lines.sum("SL"), 18);
     unpackQuickly = usual;
 }
 
