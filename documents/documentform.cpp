@@ -4,6 +4,7 @@
 #include "core/rules/context.h"
 #include "core/rules/numbering.h"
 #include "core/rules/rights.h"
+#include "core/ui/amountbox.h"
 #include "core/ui/busy.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/excelexport.h"
@@ -30,9 +31,9 @@
 namespace {
 
 // Enter on a new number leads to where entry begins, and mustn't go on from there.
-class NumberBox : public QLineEdit {
+class NumberBox : public WholeBox {
 public:
-    using QLineEdit::QLineEdit;
+    using WholeBox::WholeBox;
 
 protected:
     void keyPressEvent(QKeyEvent* event) override {

@@ -4,11 +4,11 @@
 
 #include <utility>
 
-// A number that the first click selects as a whole, and a double click, too: what is typed never joins its
-// digits. 5 in place of 0.00 would become 50, and 50 in place of 150.75 would be 150.50.
-class AmountBox : public QLineEdit {
+// The first click selects all of it, and a double click, too: what is typed takes its place and joins none of
+// its characters. 5 in place of 0.00 would become 50, and 50 in place of 150.75 would be 150.50.
+class WholeBox : public QLineEdit {
 public:
-    explicit AmountBox(QWidget* parent = nullptr) : QLineEdit(parent) { setAlignment(Qt::AlignRight); }
+    using QLineEdit::QLineEdit;
 
 protected:
     void focusInEvent(QFocusEvent* event) override {
@@ -28,4 +28,9 @@ protected:
 
 private:
     bool isFirstClick_ = false, isDoubleClick_ = false;
+};
+
+class AmountBox : public WholeBox {
+public:
+    explicit AmountBox(QWidget* parent = nullptr) : WholeBox(parent) { setAlignment(Qt::AlignRight); }
 };

@@ -306,6 +306,16 @@ TEST_F(Form, TheFirstClickOnAnAmountSelectsItAndTheNextOneGoesToADigit) {
     EXPECT_EQ(type("1"), 15);
 }
 
+TEST_F(Form, WhatIsTypedAfterAClickTakesThePlaceOfACode) {
+    auto* box = find<QLineEdit>("DWBM");
+    head.current().set("DWBM", "10001");
+    form->focusBox("BZ");
+    QTest::mouseClick(box, Qt::LeftButton, {}, box->rect().center());
+    QTest::keyClicks(box, "hm");
+    QTest::keyClick(box, Qt::Key_Return);
+    EXPECT_EQ(log, QStringList({"DWBM=hm"}));
+}
+
 TEST_F(Form, ADoubleClickReplacesTheWholeAmount) {
     auto* box = find<QLineEdit>("XJS");
     for (const int fromRight : {6, 40}) { // on its cents, and before its point
