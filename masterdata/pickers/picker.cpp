@@ -171,7 +171,7 @@ void Picker::search() {
     typing_.stop();
     found_ = {field_ ? field_->currentText() : QString(), withoutFullWidth(text_->text()),
               tree_ ? tree_->currentItem()->data(0, Qt::UserRole).toString() : QString()};
-    attempt(this, {}, [this] {
+    isListed_ = attempt(this, {}, [this] {
         Dataset rows = list_.find ? list_.find(found_) : list_.all;
         if (!list_.find && !found_.text.isEmpty())
             rows.setFilter([this](const RowView& row) {
@@ -192,6 +192,8 @@ void Picker::search() {
         rows.setCurrent(exact ? exact : rows.isEmpty() ? RowView() : rows.at(0));
         rows_ = rows;
     });
+    if (!isListed_) // or Enter would take a row that was looked for before
+        rows_.close();
     showCount();
 }
 
@@ -216,7 +218,7 @@ void Picker::showCount() {
 }
 
 bool Picker::catchUp() {
-    if (withoutFullWidth(text_->text()) == found_.text)
+    if (isListed_ && withoutFullWidth(text_->text()) == found_.text)
         return false;
     search();
     return true;

@@ -74,7 +74,8 @@ private:
     PickerList list_;
     Dataset rows_;
     QStringList ticked_;
-    PickerSearch found_; // what the rows were searched by
+    PickerSearch found_;    // what the rows were searched by
+    bool isListed_ = false; // not when the server was away
     QTimer typing_;
 
     QComboBox* field_ = nullptr;

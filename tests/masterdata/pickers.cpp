@@ -145,6 +145,35 @@ TEST_P(Dialogs, SearchesOnlyOnEnterWhenTheAccountSetSaysSo) {
     EXPECT_EQ(ChooseDrugs(nullptr, {.single = true}), QStringList("0201"));
 }
 
+TEST_P(Dialogs, WhoTriesAgainAfterALostServerTakesWhatHeLooksFor) {
+    bool isAway = false;
+    Picker picker(nullptr, {.name = "TFormTest",
+                            .columns = {{.field = "BM"}, {.field = "MC"}},
+                            .find = [&](const PickerSearch& search) {
+                                if (isAway)
+                                    throw Failure("重连数据库发生错误");
+                                return FormDM->MainConnection->select(
+                                    "select BM, MC from BM_YP where JP like ? order by BM",
+                                    {search.text.toUpper() + "%"}, "BM_YP");
+                            }});
+    int failed = 0;
+    messageBoxHook = [&](const QString&, QMessageBox::StandardButtons) {
+        ++failed;
+        return QMessageBox::Ok;
+    };
+    dialogHook = [&](QDialog& dialog) {
+        isAway = true;
+        QTest::keyClicks(box(dialog), "blf");
+        QTest::keyClick(box(dialog), Qt::Key_Return);
+        EXPECT_EQ(failed, 1);
+        EXPECT_EQ(dialog.result(), QDialog::Rejected);
+        isAway = false;
+        QTest::keyClick(box(dialog), Qt::Key_Return);
+    };
+    EXPECT_TRUE(picker.choose());
+    EXPECT_EQ(picker.row().text("BM"), "0201");
+}
+
 // Each dialog has its own SQL; both databases must understand it, whatever is typed.
 TEST_P(Dialogs, AllListsTakeAnyText) {
     run->execute("insert into RKD_ZB (ID, BMBM, SH, XJS) values ('R1', '01', 'T', 5)");
