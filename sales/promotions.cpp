@@ -342,15 +342,16 @@ Originals::PartOfLine writtenDownOn(const RowView& sale, const Dataset& lines, d
     const Dataset schemes = FormDM->MainConnection->select(
         "select * from BM_ZPCX where LX = '1' and BM in " + marksFor(codes.size()) + " order by BM",
         QVariantList(codes.begin(), codes.end()), "BM_ZPCX");
-    QMap<QString, double> rates; // somebody may have typed less than they gave
-    for (int i = 0; i < schemes.count(); ++i) {
-        const QString scheme = schemes.at(i).text("BM");
-        const double now = spent[scheme], list = usual[scheme],
-                     off = std::min(left, std::max(tierOff(schemes.at(i), now),
-                                                   now - list + tierOff(schemes.at(i), list)));
-        left = snapped(left - off);
-        rates[scheme] = off > 0 ? off / spent[scheme] : 0;
-    }
+    QMap<QString, double> rates;              // somebody may have typed less than they gave
+    for (const bool isMissed : {false, true}) // what lower prices would have missed comes last
+        for (int i = 0; i < schemes.count(); ++i) {
+            const QString scheme = schemes.at(i).text("BM");
+            const double now = spent[scheme], list = usual[scheme], plain = tierOff(schemes.at(i), now),
+                         missed = std::max(0.0, now - list + tierOff(schemes.at(i), list) - plain),
+                         off = std::min(left, isMissed ? missed : plain);
+            left = snapped(left - off);
+            rates[scheme] += off > 0 ? off / now : 0;
+        }
     return [rates, rest = (left + later) / all](const RowView& line) {
         return line.number("HJ") * (rates.value(line.text("ZPCX")) + rest);
     };

@@ -14,6 +14,8 @@ protected:
     void focusInEvent(QFocusEvent* event) override {
         QLineEdit::focusInEvent(event);
         isFirstClick_ = event->reason() == Qt::MouseFocusReason || event->reason() == Qt::TabFocusReason;
+        if (isFirstClick_)
+            setModified(false); // what was typed before has been stored
     }
     void mouseDoubleClickEvent(QMouseEvent* event) override {
         QLineEdit::mouseDoubleClickEvent(event);
@@ -21,7 +23,8 @@ protected:
     }
     void mouseReleaseEvent(QMouseEvent* event) override { // the mouse may have moved a little until now
         QLineEdit::mouseReleaseEvent(event);
-        const bool isFirst = std::exchange(isFirstClick_, false) && !hasSelectedText() && !isModified();
+        const bool isFirst =
+            std::exchange(isFirstClick_, false) && selectedText().size() < 2 && !isModified();
         if (std::exchange(isDoubleClick_, false) || isFirst)
             selectAll();
     }

@@ -375,7 +375,7 @@ void QualityRecord::save() {
 
 void QualityRecord::write() {
     store([this](Transaction& transaction) {
-        if (rows.has("CZY"))
+        if (rows.has("CZY") && (kind.notice.code.isEmpty() || head().isNew())) // a notice names its maker
             head().set("CZY", FormDM->UserName);
         if (kind.complete)
             kind.complete(head());

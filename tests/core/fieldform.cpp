@@ -308,12 +308,14 @@ TEST_F(Form, TheFirstClickOnAnAmountSelectsItAndTheNextOneGoesToADigit) {
 
 TEST_F(Form, WhatIsTypedAfterAClickTakesThePlaceOfACode) {
     auto* box = find<QLineEdit>("DWBM");
-    head.current().set("DWBM", "10001");
+    form->focusBox("DWBM");
+    QTest::keyClicks(box, "10001"); // also when it was typed just now
+    QTest::keyClick(box, Qt::Key_Return);
     form->focusBox("BZ");
     QTest::mouseClick(box, Qt::LeftButton, {}, box->rect().center());
     QTest::keyClicks(box, "hm");
     QTest::keyClick(box, Qt::Key_Return);
-    EXPECT_EQ(log, QStringList({"DWBM=hm"}));
+    EXPECT_EQ(log.value(log.size() - 1), "DWBM=hm");
 }
 
 TEST_F(Form, ADoubleClickReplacesTheWholeAmount) {

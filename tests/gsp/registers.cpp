@@ -707,6 +707,18 @@ TEST_P(Registers, ANoticeKeepsItsNumber) {
     press(list, "tbEdit");
 }
 
+TEST_P(Registers, ANoticeNamesItsMakerWhoeverApprovesIt) {
+    run->execute("insert into GSP_CYDW (DWMC) values ('一号物流')");
+    run->execute("insert into GSP_YSD (ID, RQ, CZY, FHDZ, DWBM, SHDW, SHDZ, DWID, CYDW, JSY, CPH) select "
+                 "'N1', ?, '李四', '本店', 'S1', '诊所', '诊所', ID, DWMC, '张三', '江A0001' from GSP_CYDW",
+                 {FormDM->BusinessDate});
+    QualityRecord note(*transports.record);
+    note.open("N1");
+    note.approve(true);
+    EXPECT_EQ(run->value("select CZY from GSP_YSD"), "李四");
+    EXPECT_EQ(run->value("select SHR from GSP_YSD"), FormDM->UserName);
+}
+
 TEST_P(Registers, ASoldOutDrugCanBeStoppedBeforeItComesBack) {
     run->execute(
         "insert into BM_YP (BM, MC, JP) values ('A1', '阿莫西林', 'AMXL'), ('A2', '阿莫西林片', 'AMXLP')");

@@ -164,6 +164,20 @@ TEST_P(Promotions, WhatTheyTakeOffComesBackWithTheirOwnDrugs) {
         back.removeLine(back.lines.find({{"YPBM", "M1"}}));
         EXPECT_DOUBLE_EQ(back.head().number("YJS"), later > 0 ? 21.6 : 24) << later;
     }
+
+    // A discount keeps the one drug below its sum, and the other bears what it got.
+    run->execute("insert into BM_ZPCX (BM, LX, QSSJ, JZSJ, JE1, ZS1) values ('T', '1', ?, ?, 20, 4)",
+                 {FormDM->BusinessDate, FormDM->BusinessDate});
+    run->execute("insert into YP_ZPCX (YPBM, ZPCX) values ('A1', 'T')");
+    sale.startNew();
+    scan(sale, {"6903", "+5", "6901", "+2"});
+    sale.enter("ZDZK", "90", asker);
+    ASSERT_EQ(audit(sale), "");
+    SalesReturn back;
+    back.startNew();
+    back.copySale(sale.number());
+    back.removeLine(back.lines.find({{"YPBM", "M1"}}));
+    EXPECT_DOUBLE_EQ(back.head().number("YJS"), 17.6);
 }
 
 TEST_P(Promotions, WhatTheyTakeOffGoesWithTheGoodsThatAPrescriptionReplaces) {
