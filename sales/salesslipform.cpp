@@ -34,7 +34,8 @@ TFormXS_XSD::TFormXS_XSD(QWidget* parent) : SalesForm(std::make_unique<Sale>(), 
     addMenuItem(copies, "PopupMenu1_DHD", "销售订货单(&D)", [this] { copyFrom("XDD", "销售订货单"); });
     addMenuItem(copies, "PopupMenu1_XSD", "销售出库单(&C)", [this] { copyFrom("XSD", "销售出库单"); });
     commands()->add("tbImport", "document-import", "导入[&M]", [this] {
-        importLines("SCPH XS JS SS " + sale().typedPrice() + " " + sale().typedAmount());
+        importLines("SCPH XS JS SS " + sale().typedPrice() +
+                    (sale().typedAmount() == "JE" ? " JE" : " JE SE HJ"));
         edit([this] { sale().followStock(); });
     });
     for (const char* seldom : {"tbSZBL", "tbHotKey"}) // a small screen has no room for all captions
