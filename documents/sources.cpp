@@ -23,11 +23,15 @@ QString nameOf(const QString& kind, const QString& number) {
     return title + (number.isEmpty() ? QString() : "(" + number + ")");
 }
 
-// Whether the prescription has the drug, or a package whose loose units it is.
+// Its drugs, and the loose units of its packages.
+QString prescribedBy(const QString& prescription) {
+    return QString("select P.YPBM from CFD_MX P where P.ID = %1 union select U.SPLIT_YPBM from CFD_MX P join "
+                   "YP_SPLIT U on U.YPBM = P.YPBM where P.ID = %1")
+        .arg(prescription);
+}
+
 QString isPrescribed(const QString& drug, const QString& prescription) {
-    return QString("exists (select 1 from CFD_MX P left join YP_SPLIT U on U.YPBM = P.YPBM where P.ID = %2 "
-                   "and %1 in (P.YPBM, U.SPLIT_YPBM))")
-        .arg(drug, prescription);
+    return drug + " in (" + prescribedBy(prescription) + ")";
 }
 
 // Another audited document that names the source. A document that isn't stored may still get another number.
@@ -101,10 +105,8 @@ bool restOn(Database& database, const Dataset& lines, const RowView& source) {
         return true;
     if (source.text("LYLX") != "CFD")
         return false;
-    const Dataset drugs = // and the loose units of its packages
-        database.select("select YPBM from CFD_MX where ID = ? union select U.SPLIT_YPBM from CFD_MX P join "
-                        "YP_SPLIT U on U.YPBM = P.YPBM where P.ID = ?",
-                        {source.value("LYID"), source.value("LYID")}, "CFD_MX");
+    const Dataset drugs =
+        database.select(prescribedBy("?"), {source.value("LYID"), source.value("LYID")}, "CFD_MX");
     for (int i = 0; i < drugs.count(); ++i)
         if (lines.find({{"YPBM", drugs.at(i).value("YPBM")}}))
             return true;

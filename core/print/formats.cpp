@@ -184,9 +184,7 @@ QString PrintFormats::text(const QString& name) const {
     if (!isHis && !common_.text.isEmpty() && name == common_.file)
         return common_.text;
     // A file in the folder is somebody's own until it is set for everybody.
-    if (!isOwn_ && name == common_.file)
-        return defaultText(name);
-    if (bareName(name).isEmpty())
+    if (bareName(name).isEmpty() || (!isOwn_ && name == common_.file))
         return defaultText(name);
     QString text = contentOf(path(name));
     if (text.isEmpty() && isOwn_)

@@ -73,10 +73,8 @@ Pack withUnscannedReturns(Database& database, const QString& code, Pack pack) {
         "and G.LYID = J.DJID) as BMBM from JG_JGDTB J where J.CODE = ? and J.DJLX = 'XSD' and J.SH = 'T' and "
         "(select sum(M.YTSL) from XSD_MX M where M.ID = J.DJID and M.UID = J.UID) > (select count(*) from "
         "XSD_MX M join GG_DJLY L on L.LYLX = 'XSD' and L.LYID = M.ID and L.DJLX = 'XTD' join XTD_MX T on "
-        "T.ID "
-        "= L.DJID and T.LYID = M.ID and T.LYXH = M.XH join JG_JGDTB R on R.DJLX = 'XTD' and R.DJID = T.ID "
-        "and "
-        "R.UID = T.UID and R.SH = 'T' where M.ID = J.DJID and M.UID = J.UID)",
+        "T.ID = L.DJID and T.LYID = M.ID and T.LYXH = M.XH join JG_JGDTB R on R.DJLX = 'XTD' and R.DJID = "
+        "T.ID and R.UID = T.UID and R.SH = 'T' where M.ID = J.DJID and M.UID = J.UID)",
         {code}, "JG_JGDTB");
     for (int i = 0; i < returns.count(); ++i)
         pack.move(OwningDeptCode(database, returns.at(i).text("BMBM")), true);
