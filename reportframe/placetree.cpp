@@ -6,6 +6,8 @@ PlaceTree::PlaceTree(Places places, QWidget* parent) : QTreeWidget(parent), plac
     setHeaderHidden(true);
     add(invisibleRootItem(), places_(""));
     connect(this, &QTreeWidget::itemExpanded, this, &PlaceTree::load);
+    connect(this, &QTreeWidget::itemClicked, this, [](QTreeWidgetItem* place) { place->setExpanded(true); });
+    setExpandsOnDoubleClick(false); // or its second click would close what the first one has opened
     setCurrentItem(topLevelItem(0));
     if (topLevelItemCount() > 0)
         topLevelItem(0)->setExpanded(true);

@@ -194,6 +194,19 @@ TEST_P(LedgerWindows, ALedgerShowsTheAccountChosenInTheTree) {
     EXPECT_EQ(form.rows().count(), 0) << "nor the rows of the one before";
 }
 
+TEST_P(LedgerWindows, AClickOpensAClassOfAccounts) {
+    ReportForm form(subsidiaryLedger());
+    form.show();
+    auto* tree = form.findChild<QTreeWidget*>("tv_km");
+    const QTreeWidgetItem* debts = tree->topLevelItem(1);
+    const QPoint place = tree->visualItemRect(debts).center();
+    QTest::mouseClick(tree->viewport(), Qt::LeftButton, {}, place);
+    EXPECT_TRUE(debts->isExpanded());
+    EXPECT_GT(debts->childCount(), 0);
+    QTest::mouseDClick(tree->viewport(), Qt::LeftButton, {}, place);
+    EXPECT_TRUE(debts->isExpanded()) << "whoever clicks twice sees them, too";
+}
+
 TEST_P(LedgerWindows, WhoHasLostThePayrollAuditsNoWages) {
     run->becomeEmployee("0099", "'GZ_Main'");
     TFormGZ_Main form(nullptr);
