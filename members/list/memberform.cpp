@@ -91,7 +91,7 @@ public:
           pager_(new Pager(objectName(), "PageSize5", 0)) {
         addCommands();
         showRows(members_.rows, memberColumns());
-        followGrid();
+        followGrid(atTill);
         arrange();
         followFilters();
         pages = pager_;
@@ -170,14 +170,14 @@ private:
         setFocus();
     }
 
-    void followGrid() {
+    void followGrid(bool atTill) {
         grid->setToolTip("双击－查询客户消费记录\n生日－1985-02-10为公历，19850210为农历");
         grid->entryRule = [this](Row row, const QString& field, const QString& text) -> EntryResult {
             return members_.enter(row, field, text);
         };
         grid->changed = memberChanged;
-        grid->activated = [this](Row row, const QString&) {
-            if (showPurchases && !row.isEmpty("BM"))
+        grid->activated = [this, atTill](Row row, const QString&) {
+            if (showPurchases && !row.isEmpty("BM") && !(atTill && LacksRight(this, "POS_SEE_XFJL")))
                 showPurchases(this, row.text("BM"));
         };
     }

@@ -7,6 +7,7 @@
 #include "members/cards/cardissueform.h"
 #include "members/list/memberform.h"
 #include "members/value/documents.h"
+#include "members/windows.h"
 #include "tests/support/documents/documenttest.h"
 #include "tests/support/refusal.h"
 #include "tests/support/rows.h"
@@ -208,6 +209,29 @@ TEST_P(Members, WhoLeavesWhileSearchingIsAskedAboutHisChanges) {
     window->close();
     messageBoxHook = nullptr;
     EXPECT_EQ(asked, "数据还没有保存，您确信要退出吗？");
+}
+
+TEST_P(Members, TheTillShowsWhatAMemberBoughtOnlyToWhoMaySeeItThere) {
+    QString shown;
+    showPurchases = [&](QWidget*, const QString& member) { shown = member; };
+    messageBoxHook = [](const QString&, auto) { return QMessageBox::Ok; };
+    const auto doubleClick = [](QWidget& window) {
+        auto* grid = window.findChild<DataGrid*>();
+        grid->activated(grid->dataset()->at(0), "MC");
+    };
+    dialogHook = doubleClick;
+    run->becomeEmployee("0007", {}, {}, "'01'", "'HY_SEE'");
+    showMembersAtTill(nullptr);
+    EXPECT_EQ(shown, "");
+    doubleClick(*std::unique_ptr<QWidget>(memberWindow(nullptr)));
+    EXPECT_EQ(shown, "3090001") << "the right is the till's";
+    shown.clear();
+    run->becomeEmployee("0008", {}, {}, "'01'", "'HY_SEE','POS_SEE_XFJL'");
+    showMembersAtTill(nullptr);
+    EXPECT_EQ(shown, "3090001");
+    showPurchases = nullptr;
+    messageBoxHook = nullptr;
+    dialogHook = nullptr;
 }
 
 TEST_P(Members, MoneyOnAnImportedCardIsBookedOnce) {
