@@ -27,6 +27,7 @@ Picker::Picker(QWidget* owner, PickerList list)
     : QDialog(owner), list_(std::move(list)), ticked_(list_.ticked) {
     setObjectName(list_.name);
     setWindowTitle(list_.caption);
+    setProperty("refusesScans", list_.refusesScans);
 
     // Short lists don't store the initials by which people look names up.
     if (!list_.find && !list_.all.has("JP")) {

@@ -37,6 +37,7 @@ struct PickerList {
     bool several = false;                // with ticks
     QStringList ticked = {};             // at the beginning
     bool currentCounts = true;           // without any tick, the current row is taken
+    bool refusesScans = false;           // no bar code belongs to its rows
     QString okText = "选中[&O]";
     QString whenEmpty = {};     // what to do when nothing is found
     QWidget* filters = nullptr; // shown above the list; what they say is known to `find`

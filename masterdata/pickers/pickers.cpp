@@ -63,7 +63,8 @@ PickerList batchList(const QString& kind, bool showQuantities) {
             .caption = "<<生产批号>>选择",
             .columns = batchColumns(showQuantities),
             .prompt = "生产批号或仓库",
-            .key = "SCPH"};
+            .key = "SCPH",
+            .refusesScans = true};
 }
 
 Dataset categoriesOf(const QString& table, const QString& where = "1=1") {
@@ -162,8 +163,11 @@ QStringList ChooseStockDrugs(QWidget* owner, const StockDrugChoice& choice) {
 }
 
 RowView PickDrugFromResults(QWidget* owner, const Dataset& found, const QStringList& columns) {
-    PickerList list{
-        .name = "TFormShowYP", .caption = "<<药品资料>>选择", .columns = drugColumns, .all = found};
+    PickerList list{.name = "TFormShowYP",
+                    .caption = "<<药品资料>>选择",
+                    .columns = drugColumns,
+                    .all = found,
+                    .refusesScans = true};
     for (const QString& column : columns)
         list.columns << GridColumn{
             .field = column, .caption = column == "SL" ? "库存数量" : QString(), .width = 70};

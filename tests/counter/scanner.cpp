@@ -206,9 +206,20 @@ TEST_P(ScannerTest, AScanIsNoPaymentAndNoName) {
         scan(codes[0]);
         EXPECT_EQ(notes->toPlainText(), "");
     });
-    EXPECT_EQ(dialogs, 5);
+    run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL, KYSL) values "
+                 "('01', '0101', 'M1', 'X1', 9, 9), ('01', '0101', 'A1', 'X1', 9, 9)");
+    run->execute("insert into YP_YPDM (YPTM, YPBM) values ('06900999', 'A1'), ('06900999', 'M1')");
+    FormDM->DefaultIni.set("Public", "PH_Auto", true);
+    for (const QString& code : {codes[1], QString("06900999")}) // of two batches, of two drugs
+        whileOpen([&] { scan(code); },
+                  [&](QWidget* dialog) {
+                      scan(codes[0]);
+                      EXPECT_EQ(dialog->findChild<QLineEdit*>("Edit1")->text(), "") << code.toStdString();
+                      EXPECT_TRUE(dialog->findChild<QLabel*>("Label_Notice")) << code.toStdString();
+                  });
+    FormDM->DefaultIni.set("Public", "PH_Auto", false);
+    EXPECT_EQ(dialogs, 7);
     EXPECT_TRUE(isReady());
-    scan(codes[2]);
     EXPECT_EQ(lines().sum("XS"), 2);
 }
 
