@@ -287,6 +287,12 @@ void QualityForm::reject() {
 }
 
 void QualityForm::save() {
+    if (!finishEntries())
+        return;
+    // Whoever enters several records in a row may mean the next one. Notices are told apart by their numbers.
+    if (!list_ && record_.kind.notice.code.isEmpty() && record_.replacesSaved() &&
+        !Confirm(this, "该记录刚才已保存，您确信要修改它吗？\n\n要登记另一条记录，请退出后重新新增！"))
+        return;
     if (!perform("保存失败！", [this] { record_.save(); }))
         return;
     showRecord(); // a signature locks it from now on

@@ -134,6 +134,16 @@ bool QualityRecord::isChanged() const {
     return !rows.sameRows(opened_) || (!kind.isApproved(opened_.at(0)) && !lines.sameRows(openedLines_));
 }
 
+bool QualityRecord::replacesSaved() const {
+    if (head().isNew())
+        return false;
+    const RowView saved = opened_.at(0);
+    const QList<RecordBox> boxes = kind.allBoxes();
+    return std::any_of(boxes.begin(), boxes.end(), [&](const RecordBox& box) {
+        return !saved.isEmpty(box.field) && saved.text(box.field) != head().text(box.field);
+    });
+}
+
 void QualityRecord::openNumber(const QString& number) {
     if (RecordExists(kind.table, "ID", number)) {
         const QString allowed =

@@ -138,6 +138,7 @@ public:
     Row head() { return rows.current(); }
     RowView head() const { return rows.current(); }
     bool isChanged() const;
+    bool replacesSaved() const; // rather than adding to what was saved
     bool beganNew() const { return beganNew_; }
 
     void create(const QVariant& parent = {});

@@ -411,6 +411,28 @@ TEST_P(Registers, ARecordIsFoundByThePresentNamesOfWhatItNames) {
     }
 }
 
+TEST_P(Registers, TheNextRecordDoesntTakeThePlaceOfTheOneJustSaved) {
+    const auto names = [this] { return run->value("select min(XM) from GSP_YGPXJL").toString(); };
+    dialogHook = [&](QDialog& dialog) {
+        const auto save = [&](const char* field, const QString& text) {
+            type(dialog, field, text);
+            said.clear();
+            click(dialog, "btSave");
+            return said.size();
+        };
+        EXPECT_EQ(save("XM", "张三"), 1);
+        EXPECT_EQ(save("KSCJ", "95"), 1) << "this was still missing";
+        answer = QMessageBox::No;
+        EXPECT_EQ(save("XM", "李四"), 1);
+        EXPECT_EQ(names(), "张三");
+        answer = QMessageBox::Yes;
+        EXPECT_EQ(save("XM", "李四"), 2) << "the name was wrong";
+        EXPECT_EQ(names(), "李四");
+    };
+    QualityList list(trainings);
+    press(list, "tbAdd");
+}
+
 TEST_P(Registers, ARecordTakesOverWhatItsDrugSays) {
     run->execute(
         "insert into BM_YP (BM, MC, JP, GG, QY_FLAG) values ('A1', '阿莫西林', 'AMXL', '24粒', 'T'), "
