@@ -15,6 +15,10 @@
 #include <QPushButton>
 #include <QTabWidget>
 
+bool mayReplaceSaved(QWidget* owner) {
+    return Confirm(owner, "该记录刚才已保存，您确信要修改它吗？\n\n要登记另一条记录，请退出后重新新增！");
+}
+
 QualityForm::QualityForm(QWidget* owner, const QualityRecordKind& kind, Dataset* list, const QVariant& parent)
     : QDialog(owner), record_(kind), list_(list) {
     if (list)
@@ -289,9 +293,8 @@ void QualityForm::reject() {
 void QualityForm::save() {
     if (!finishEntries())
         return;
-    // Whoever enters several records in a row may mean the next one. Notices are told apart by their numbers.
-    if (!list_ && record_.kind.notice.code.isEmpty() && record_.replacesSaved() &&
-        !Confirm(this, "该记录刚才已保存，您确信要修改它吗？\n\n要登记另一条记录，请退出后重新新增！"))
+    const bool hasNumber = !record_.kind.notice.code.isEmpty(); // which tells notices apart
+    if (!list_ && !hasNumber && record_.replacesSaved() && !mayReplaceSaved(this))
         return;
     if (!perform("保存失败！", [this] { record_.save(); }))
         return;

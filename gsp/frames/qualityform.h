@@ -7,6 +7,10 @@ class QPushButton;
 class QTabWidget;
 class QVBoxLayout;
 
+// Asked when what was just saved in a window for new records is about to change: whoever enters several in a
+// row may mean the next one.
+bool mayReplaceSaved(QWidget* owner);
+
 // Enters one quality record. Opened from a list it can go through the list's records, which moves the list
 // too.
 class QualityForm : public QDialog {

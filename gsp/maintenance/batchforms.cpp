@@ -139,9 +139,18 @@ void BatchRecordForm::reject() {
         QDialog::reject();
 }
 
+bool BatchRecordForm::replacesSaved() const {
+    for (int i = 0; i < rows_.count(); ++i)
+        if (const RowView row = rows_.at(i); !row.isNew() && (row.date("RQ") != head_.current().date("RQ") ||
+                                                              row.stored("YPBM") != row.value("YPBM")))
+            return true;
+    return false;
+}
+
 void BatchRecordForm::save() {
     const RowView head = head_.current();
     if (!boxes_->finishEntry() || !grid_->finishEntry() ||
+        (!list_ && replacesSaved() && !mayReplaceSaved(this)) ||
         !attemptChecked(
             this, "保存失败！",
             [&] { saveBatchRecord(rows_, head.text("BMBM"), head.date("RQ"), kind_.person); },

@@ -1,6 +1,7 @@
 #include "gsp/maintenance/maintenance.h"
 #include "core/ui/choicebox.h"
 #include "core/ui/datagrid.h"
+#include "core/ui/datebox.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/messages.h"
 #include "gsp/frames/qualityform.h"
@@ -168,6 +169,39 @@ TEST_P(Maintenance, KeyVarietiesOfASectionAreThoseOfItsShop) {
     Dataset rows = Dataset::ofTable("GSP_YHJL");
     BatchRows(rows, "01").generate({.keyVarieties = BatchFilter::OfDepartment});
     EXPECT_EQ(rows.count(), 6);
+}
+
+TEST_P(Maintenance, RecordsDontBecomeThoseOfAnotherDayUnasked) {
+    const QDate today = FormDM->BusinessDate, before = today.addMonths(-1);
+    const auto recorded = [&](const QDate& day) {
+        return run->value("select count(*) from GSP_YHJL where RQ = ?", {day}).toInt();
+    };
+    int questions = 0;
+    QMessageBox::StandardButton answer = QMessageBox::No;
+    messageBoxHook = [&](const QString&, QMessageBox::StandardButtons buttons) {
+        questions += buttons.testFlag(QMessageBox::No);
+        return answer;
+    };
+    QualityList list(maintenanceRecords);
+    dialogHook = [&](QDialog& dialog) {
+        const auto saveFor = [&](const QDate& day) {
+            dialog.findChild<DateBox*>()->setText(day.toString(Qt::ISODate));
+            dialog.findChild<QPushButton*>("btSave")->click();
+        };
+        dialog.findChild<QPushButton*>("btGetData")->click();
+        saveFor(before);
+        saveFor(before);
+        EXPECT_EQ(questions, 0);
+        saveFor(today);
+        EXPECT_EQ(recorded(before), 6);
+        answer = QMessageBox::Yes;
+        saveFor(today);
+        EXPECT_EQ(recorded(today), 6) << "the day was wrong";
+    };
+    list.findChild<QAction*>("tbAdd")->trigger();
+    EXPECT_EQ(questions, 2);
+    messageBoxHook = nullptr;
+    dialogHook = nullptr;
 }
 
 TEST_P(Maintenance, RecordsStayWhenTheirWindowGoesOnWithAnotherDepartment) {
