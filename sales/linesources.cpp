@@ -113,7 +113,7 @@ void Sale::takeImported(const Row& line, const RowView& drug) {
     if (line.number("ZK") == 0)
         line.set("ZK", line.flag("DZ") ? discount_ : 100);
     const QString price = typedPrice(), sum = typedAmount();
-    if (line.isEmpty(sum) && line.number("JE") != 0) // many workbooks name the tax apart
+    if (line.isEmpty(sum) && !line.isEmpty("JE")) // many workbooks name the tax apart
         line.set(sum, line.number("JE") + line.number("SE"));
     const double amount = line.number(sum);
     const bool isGift = amount == 0; // whatever it would cost otherwise

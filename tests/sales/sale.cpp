@@ -1044,12 +1044,14 @@ TEST_P(Sales, AnImportedPriceIsWhatTheCustomerPays) {
             sale.completeImported(free, asker);
         }
         EXPECT_EQ(sale.lines.sum("HJ"), tracked == "YJ" ? 22.6 : 20);
-        const Row taxed = sale.lines.append(); // whose tax the workbook names apart
-        for (const auto& [field, value] :
-             {std::pair<const char*, QVariant>("YPBM", "N1"), {"XS", 1}, {"JE", 10}, {"SE", 1.3}})
-            taxed.set(field, value);
-        sale.completeImported(taxed, asker);
-        EXPECT_EQ(taxed.number("HJ"), 11.3);
+        for (const auto& [amount, tax] : {std::pair(10, 1.3), {0, 0.0}}) { // named apart; also a gift's
+            const Row taxed = sale.lines.append();
+            for (const auto& [field, value] :
+                 {std::pair<const char*, QVariant>("YPBM", "N1"), {"XS", 1}, {"JE", amount}, {"SE", tax}})
+                taxed.set(field, value);
+            sale.completeImported(taxed, asker);
+            EXPECT_EQ(taxed.number("HJ"), snapped(amount + tax));
+        }
     }
 }
 
