@@ -293,8 +293,7 @@ void QualityForm::reject() {
 void QualityForm::save() {
     if (!finishEntries())
         return;
-    const bool hasNumber = !record_.kind.notice.code.isEmpty(); // which tells notices apart
-    if (!list_ && !hasNumber && record_.replacesSaved() && !mayReplaceSaved(this))
+    if (record_.replacesSaved() && !mayReplaceSaved(this))
         return;
     if (!perform("保存失败！", [this] { record_.save(); }))
         return;

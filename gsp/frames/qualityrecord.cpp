@@ -135,7 +135,7 @@ bool QualityRecord::isChanged() const {
 }
 
 bool QualityRecord::replacesSaved() const {
-    if (head().isNew())
+    if (!beganNew_ || head().isNew())
         return false;
     const RowView saved = opened_.at(0);
     const QList<RecordBox> boxes = kind.allBoxes();

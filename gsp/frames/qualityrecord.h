@@ -138,7 +138,7 @@ public:
     Row head() { return rows.current(); }
     RowView head() const { return rows.current(); }
     bool isChanged() const;
-    bool replacesSaved() const; // rather than adding to what was saved
+    bool replacesSaved() const; // what was entered here just now, rather than adding to it
     bool beganNew() const { return beganNew_; }
 
     void create(const QVariant& parent = {});

@@ -431,6 +431,19 @@ TEST_P(Registers, TheNextRecordDoesntTakeThePlaceOfTheOneJustSaved) {
     };
     QualityList list(trainings);
     press(list, "tbAdd");
+
+    run->execute("insert into GSP_CYDW (DWMC) values ('一号物流')");
+    QualityRecord note(*transports.record);
+    note.create();
+    for (const char* field : {"FHDZ", "DWBM", "SHDW", "SHDZ", "JSY", "CPH"})
+        note.head().set(field, "1");
+    note.head().set("DWID", run->value("select ID from GSP_CYDW"));
+    note.save();
+    note.head().set("SHDZ", "2");
+    EXPECT_TRUE(note.replacesSaved()) << "nor does the next note";
+    note.open(note.head().text("ID"));
+    note.head().set("SHDZ", "2");
+    EXPECT_FALSE(note.replacesSaved()) << "it was opened to be changed";
 }
 
 TEST_P(Registers, ARecordTakesOverWhatItsDrugSays) {
