@@ -173,13 +173,6 @@ bool SalesDocument::followsCustomer(const RowView& line) const {
     return !isCopied && !isPricedByPromotion(line);
 }
 
-double SalesDocument::packsOf(const RowView& line) const {
-    double packs = 0;
-    for (int i = 0; i < codes.count(); ++i)
-        packs += !line.isEmpty("UID") && codes.at(i).text("UID") == line.text("UID");
-    return packs;
-}
-
 void SalesDocument::beginLine(const Row& line, const RowView& drug) const {
     describe(line, drug);
     setBatch(line, {});

@@ -75,7 +75,6 @@ protected:
     // Such a line is left alone when the others get new prices.
     virtual bool isPricedByPromotion(const RowView&) const { return false; }
 
-    double packsOf(const RowView& line) const;                  // whose codes were scanned
     void beginLine(const Row& line, const RowView& drug) const; // one of it, without batch and price
     void priceLine(const Row& line) override;                   // as he paid last, when the user wants that
     QDate priceDay() const override;

@@ -131,6 +131,8 @@ bool SimpleStockDocument::takeCode(const QString& code, DrugEntry entry, Asker& 
     const OutgoingPack pack = findOutgoingPack(code, "AllocateWareHouseOut", asker);
     if (pack.drug.isEmpty())
         return false;
+    if (leaveCode(code, entry, pack.drug.at(0), pack.batch, "2"))
+        return true;
     LineBatches::Choice choice = batchesAtHand();
     choice.batch = pack.batch;
     placeDrug(pack.drug.at(0), entry, choice, asker);

@@ -370,13 +370,50 @@ bool GoodsDocument::enterSupervisionCode(const QString& code, DrugEntry entry, A
     return takeCode(code, entry, asker);
 }
 
-bool GoodsDocument::takeCode(const QString& code, DrugEntry, Asker& asker) {
+bool GoodsDocument::takeCode(const QString& code, DrugEntry entry, Asker& asker) {
     requirePack(*FormDM->MainConnection, code, true, stockDepartment());
-    if (!enterDrug(code, DrugEntry::SupervisionCode, asker))
+    const Dataset drug = findDrug(code, DrugSearch::SupervisionCode, asker);
+    if (drug.isEmpty())
         return false;
-    AppendSupervisionCode(head(), lines.current(), codes, goods.codes, code, "1");
-    takePlatformBatch(code, "PurchaseWareHouseIn");
+    std::optional<BridgeBatch> batch;
+    std::exception_ptr refusal; // is told once the pack has its line
+    try {
+        batch = askPlatform(code, "PurchaseWareHouseIn");
+    } catch (const Failure&) {
+        refusal = std::current_exception();
+    }
+    const bool isCounted = leaveCode(code, entry, drug.at(0), batch ? batch->batch : QString(), "1");
+    if (!isCounted) {
+        takeDrug(drug.at(0), DrugEntry::SupervisionCode, asker);
+        AppendSupervisionCode(head(), lines.current(), codes, goods.codes, code, "1");
+    }
+    if (batch && (!isCounted || lines.current().isEmpty("SCPH")))
+        takePlatformBatch(code, *batch);
+    if (refusal)
+        std::rethrow_exception(refusal);
     return true;
+}
+
+double GoodsDocument::packsOf(const RowView& line) const {
+    double packs = 0;
+    for (int i = 0; i < codes.count(); ++i)
+        packs += !line.isEmpty("UID") && codes.at(i).text("UID") == line.text("UID");
+    return packs;
+}
+
+bool GoodsDocument::leaveCode(const QString& code, DrugEntry entry, const RowView& drug, const QString& batch,
+                              const QString& state) {
+    for (int i = 0; i < lines.count() && entry == DrugEntry::Scanned; ++i) {
+        const Row line = lines.at(i);
+        const bool isOfBatch = batch.isEmpty() || line.isEmpty("SCPH") ||
+                               line.text("SCPH").compare(batch, Qt::CaseInsensitive) == 0;
+        if (line.text("YPBM") != drug.text("BM") || !isOfBatch || packsOf(line) >= line.number("SL"))
+            continue;
+        lines.setCurrent(line);
+        AppendSupervisionCode(head(), line, codes, goods.codes, code, state);
+        return true;
+    }
+    return false;
 }
 
 GoodsDocument::OutgoingPack GoodsDocument::findOutgoingPack(const QString& code, const QString& dataType,
@@ -391,15 +428,17 @@ GoodsDocument::OutgoingPack GoodsDocument::findOutgoingPack(const QString& code,
 }
 
 void GoodsDocument::takePlatformBatch(const QString& code, const QString& dataType) {
-    const std::optional<BridgeBatch> batch = askPlatform(code, dataType);
-    if (!batch)
-        return;
+    if (const std::optional<BridgeBatch> batch = askPlatform(code, dataType))
+        takePlatformBatch(code, *batch);
+}
+
+void GoodsDocument::takePlatformBatch(const QString& code, const BridgeBatch& batch) {
     const Row line = lines.current();
-    line.set("SCPH", batch->batch);
-    line.set("SCRQ", batch->produced);
-    line.set("YXQZ", batch->expires);
+    line.set("SCPH", batch.batch);
+    line.set("SCRQ", batch.produced);
+    line.set("YXQZ", batch.expires);
     if (!codes.isEmpty())
-        codes.find({{"CODE", code}}).set("SCPH", batch->batch);
+        codes.find({{"CODE", code}}).set("SCPH", batch.batch);
 }
 
 std::optional<BridgeBatch> GoodsDocument::askPlatform(const QString& code, const QString& dataType) {

@@ -116,6 +116,11 @@ protected:
         QString batch;
     };
     OutgoingPack findOutgoingPack(const QString& code, const QString& dataType, Asker& asker);
+    // A pack that is scanned after its line was copied or typed is counted there already, and only leaves its
+    // code. False when there is no such line.
+    bool leaveCode(const QString& code, DrugEntry entry, const RowView& drug, const QString& batch,
+                   const QString& state);
+    double packsOf(const RowView& line) const; // whose codes were scanned
     // What the supervision platform knows of the pack that was scanned for the current line.
     void takePlatformBatch(const QString& code, const QString& dataType);
     virtual bool customerWaits() const { return false; } // and no box is to hold him up
@@ -140,6 +145,7 @@ private:
     bool isCode(const QString& text) const;
     // Nothing while it is out of order, which is told once: the user types the batches then.
     std::optional<BridgeBatch> askPlatform(const QString& code, const QString& dataType);
+    void takePlatformBatch(const QString& code, const BridgeBatch& batch);
     bool takesFromStock(const RowView& line) const;
     void requireInStock(const RowView& line, SaveMode mode) const;
     QString verdict() const { return goods.findings == "YS" ? "验收结论" : "复核结论"; }

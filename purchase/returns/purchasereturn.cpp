@@ -73,6 +73,8 @@ bool PurchaseReturn::takeCode(const QString& code, DrugEntry entry, Asker& asker
         code, entry == DrugEntry::Typed ? "AllocateWareHouseOut" : "SalesWareHouseOut", asker);
     if (pack.drug.isEmpty())
         return false;
+    if (leaveCode(code, entry, pack.drug.at(0), pack.batch, "2"))
+        return true;
     const Row line = lineFor(DrugEntry::SupervisionCode);
     fill(line, pack.drug.at(0), pack.batch, asker);
     AppendSupervisionCode(head(), line, codes, goods.codes, code, "2");

@@ -213,6 +213,8 @@ bool Transfer::takeCode(const QString& code, DrugEntry entry, Asker& asker) {
     const OutgoingPack pack = findOutgoingPack(code, "AllocateWareHouseOut", asker);
     if (pack.drug.isEmpty())
         return false;
+    if (leaveCode(code, entry, pack.drug.at(0), pack.batch, "2"))
+        return true;
     placeDrug(pack.drug.at(0), entry, pack.batch, asker);
     AppendSupervisionCode(head(), lines.current(), codes, goods.codes, code, "2");
     return true;

@@ -1,3 +1,5 @@
+#include "purchase/goodsreceipt.h"
+#include "purchase/returns/purchasereturn.h"
 #include "stock/assembly/assembly.h"
 #include "stock/simplestock.h"
 #include "stock/transfer/arrival.h"
@@ -481,6 +483,36 @@ TEST_P(Moves, ACodeTravelsWithItsPackAndComesBack) {
     run->execute("delete from JG_JGDTB where DJLX = 'XSD'");
     ASSERT_EQ(unaudit(transfer), "");
     EXPECT_EQ(audited("DJLX <> 'RKD'"), 0);
+}
+
+TEST_P(Moves, APackThatItsLineHasCountedOnlyLeavesItsCodeThere) {
+    run->execute("update BM_YP set ID = '8123456' where BM = 'A1'");
+    const auto pack = [](int number) { return QString("8123456000000000000%1").arg(number); };
+    for (const auto& [number, batch] : {std::pair(1, "B1"), {2, "B1"}, {3, "B2"}})
+        run->execute("insert into JG_JGDTB (DJLX, DJID, YPBM, SCPH, CODE, BMBM, ZT, SH) values ('RKD', '1', "
+                     "'A1', ?, ?, '01', 1, 'T')",
+                     {batch, pack(number)});
+    GoodsReceipt receipt;
+    PurchaseReturn back;
+    Transfer transfer;
+    SimpleStockDocument loss(lossKind);
+    for (GoodsDocument* document : QList<GoodsDocument*>{&receipt, &back, &transfer, &loss}) {
+        document->startNew();
+        if (document == &transfer)
+            transfer.enter("DRBMBM", "02", asker);
+        document->enterScan("6901", asker);
+        document->enterScan("+3", asker);
+        const int first = document == &receipt ? 5 : 1;
+        for (int number : {first, first + 1})
+            document->enterScan(pack(number), asker);
+        EXPECT_EQ(document->lines.count(), 1) << document->kind.code.toStdString();
+        EXPECT_EQ(document->lines.at(0).number("SL"), 3);
+        EXPECT_EQ(document->codes.count(), 2);
+        document->enterScan(pack(first + 2), asker);
+        EXPECT_EQ(document->lines.count(), document == &receipt ? 1 : 2) << "of another batch";
+    }
+    receipt.enterScan(pack(8), asker);
+    EXPECT_EQ(receipt.lines.count(), 2) << "more than were counted";
 }
 
 TEST_P(Moves, APackThatIsLostOrOpenedIsNoLongerInStock) {
