@@ -371,7 +371,8 @@ bool GoodsDocument::enterSupervisionCode(const QString& code, DrugEntry entry, A
 }
 
 bool GoodsDocument::takeCode(const QString& code, DrugEntry entry, Asker& asker) {
-    requirePack(*FormDM->MainConnection, code, true, stockDepartment());
+    if (!goods.codes.isEmpty())
+        requirePack(*FormDM->MainConnection, code, true, stockDepartment());
     const Dataset drug = findDrug(code, DrugSearch::SupervisionCode, asker);
     if (drug.isEmpty())
         return false;
@@ -385,7 +386,7 @@ bool GoodsDocument::takeCode(const QString& code, DrugEntry entry, Asker& asker)
     const bool isCounted = leaveCode(code, entry, drug.at(0), batch ? batch->batch : QString(), "1");
     if (!isCounted) {
         takeDrug(drug.at(0), DrugEntry::SupervisionCode, asker);
-        AppendSupervisionCode(head(), lines.current(), codes, goods.codes, code, "1");
+        keepCode(lines.current(), code, "1");
     }
     if (batch && (!isCounted || lines.current().isEmpty("SCPH")))
         takePlatformBatch(code, *batch);
@@ -401,6 +402,10 @@ double GoodsDocument::packsOf(const RowView& line) const {
     return packs;
 }
 
+void GoodsDocument::keepCode(const Row& line, const QString& code, const QString& state) {
+    AppendSupervisionCode(head(), line, codes, goods.codes, code, state);
+}
+
 bool GoodsDocument::leaveCode(const QString& code, DrugEntry entry, const RowView& drug, const QString& batch,
                               const QString& state) {
     for (int i = 0; i < lines.count() && entry == DrugEntry::Scanned; ++i) {
@@ -410,7 +415,7 @@ bool GoodsDocument::leaveCode(const QString& code, DrugEntry entry, const RowVie
         if (line.text("YPBM") != drug.text("BM") || !isOfBatch || packsOf(line) >= line.number("SL"))
             continue;
         lines.setCurrent(line);
-        AppendSupervisionCode(head(), line, codes, goods.codes, code, state);
+        keepCode(line, code, state);
         return true;
     }
     return false;

@@ -120,7 +120,8 @@ protected:
     // code. False when there is no such line.
     bool leaveCode(const QString& code, DrugEntry entry, const RowView& drug, const QString& batch,
                    const QString& state);
-    double packsOf(const RowView& line) const; // whose codes were scanned
+    virtual double packsOf(const RowView& line) const; // whose codes were scanned
+    virtual void keepCode(const Row& line, const QString& code, const QString& state);
     // What the supervision platform knows of the pack that was scanned for the current line.
     void takePlatformBatch(const QString& code, const QString& dataType);
     virtual bool customerWaits() const { return false; } // and no box is to hold him up

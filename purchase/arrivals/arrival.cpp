@@ -26,12 +26,13 @@ Arrival::Arrival(const ArrivalKind& kind)
                         .totals = totalsWithoutDiscount(),
                         .openWhenAudited = kind.openWhenAudited},
                        {.readsCodes = true, .offersNewDrugs = true}, kind.terms) {
-    remember(ofAll_, photos_, photosWait_);
+    remember(ofAll_, packs_, photos_, photosWait_);
 }
 
 void Arrival::opened() {
     PurchaseDocument::opened();
     ofAll_.clear();
+    packs_.clear();
     photos_.clear();
     photosWait_ = false;
 }
@@ -49,12 +50,20 @@ void Arrival::fillNewLine(const Row& line) {
         line.set(field, value);
 }
 
-// The code only tells drug and batch: the receipt is what keeps it.
-bool Arrival::takeCode(const QString& code, DrugEntry, Asker& asker) {
-    if (!enterDrug(code, DrugEntry::SupervisionCode, asker))
-        return false;
-    takePlatformBatch(code, "PurchaseWareHouseIn");
-    return true;
+bool Arrival::takeCode(const QString& code, DrugEntry entry, Asker& asker) {
+    const auto pack = packs_.constFind(code);
+    if (pack != packs_.cend() && lines.positionOf(Row(&lines, *pack)) >= 0)
+        throw Failure("该电子监管码重复(已扫过)！");
+    return PurchaseDocument::takeCode(code, entry, asker);
+}
+
+double Arrival::packsOf(const RowView& line) const {
+    return std::count(packs_.begin(), packs_.end(), line.id());
+}
+
+// The receipt is what stores them.
+void Arrival::keepCode(const Row& line, const QString& code, const QString&) {
+    packs_[code] = line.id();
 }
 
 void Arrival::completeLine(const Row& line, const RowView& source) {

@@ -32,6 +32,8 @@ protected:
     void fillNewLine(const Row& line) override;
     void forgetFindings(const Row& line) override;
     bool takeCode(const QString& code, DrugEntry entry, Asker& asker) override;
+    double packsOf(const RowView& line) const override;
+    void keepCode(const Row& line, const QString& code, const QString& state) override;
     void completeLine(const Row& line, const RowView& source) override;
     void quantityChanged(const Row& line) override;
     void checkLine(const RowView& line, SaveMode mode) override;
@@ -42,6 +44,7 @@ private:
     QVariant ofStored(const RowView& line, const QString& what) const;
 
     QHash<QString, QVariant> ofAll_; // by field
+    QHash<QString, int> packs_;      // scanned codes, with the ids of their lines
     QHash<int, QByteArray> photos_;  // those that the user has set, by the id of their line
     bool photosWait_ = false;
 };

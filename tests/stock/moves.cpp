@@ -1,3 +1,4 @@
+#include "purchase/arrivals/arrival.h"
 #include "purchase/goodsreceipt.h"
 #include "purchase/returns/purchasereturn.h"
 #include "stock/assembly/assembly.h"
@@ -496,23 +497,28 @@ TEST_P(Moves, APackThatItsLineHasCountedOnlyLeavesItsCodeThere) {
     PurchaseReturn back;
     Transfer transfer;
     SimpleStockDocument loss(lossKind);
-    for (GoodsDocument* document : QList<GoodsDocument*>{&receipt, &back, &transfer, &loss}) {
+    Arrival acceptance(acceptanceKind);
+    for (GoodsDocument* document : QList<GoodsDocument*>{&receipt, &acceptance, &back, &transfer, &loss}) {
+        const bool isIncoming = document == &receipt || document == &acceptance;
         document->startNew();
         if (document == &transfer)
             transfer.enter("DRBMBM", "02", asker);
         document->enterScan("6901", asker);
         document->enterScan("+3", asker);
-        const int first = document == &receipt ? 5 : 1;
+        const int first = isIncoming ? 5 : 1;
         for (int number : {first, first + 1})
             document->enterScan(pack(number), asker);
         EXPECT_EQ(document->lines.count(), 1) << document->kind.code.toStdString();
         EXPECT_EQ(document->lines.at(0).number("SL"), 3);
-        EXPECT_EQ(document->codes.count(), 2);
+        EXPECT_EQ(document->codes.count(), document == &acceptance ? 0 : 2);
         document->enterScan(pack(first + 2), asker);
-        EXPECT_EQ(document->lines.count(), document == &receipt ? 1 : 2) << "of another batch";
+        EXPECT_EQ(document->lines.count(), isIncoming ? 1 : 2) << "of another batch";
+        EXPECT_EQ(refusalOf([&] { document->enterScan(pack(first), asker); }), "该电子监管码重复(已扫过)！");
+        if (isIncoming) {
+            document->enterScan(pack(8), asker);
+            EXPECT_EQ(document->lines.count(), 2) << "more than were counted";
+        }
     }
-    receipt.enterScan(pack(8), asker);
-    EXPECT_EQ(receipt.lines.count(), 2) << "more than were counted";
 }
 
 TEST_P(Moves, APackThatIsLostOrOpenedIsNoLongerInStock) {
