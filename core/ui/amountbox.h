@@ -10,12 +10,18 @@ class WholeBox : public QLineEdit {
 public:
     using QLineEdit::QLineEdit;
 
+    void expectFirstClick() {
+        isFirstClick_ = true;
+        setModified(false); // what was typed before has been stored
+    }
+
 protected:
     void focusInEvent(QFocusEvent* event) override {
         QLineEdit::focusInEvent(event);
-        isFirstClick_ = event->reason() == Qt::MouseFocusReason || event->reason() == Qt::TabFocusReason;
-        if (isFirstClick_)
-            setModified(false); // what was typed before has been stored
+        if (event->reason() == Qt::MouseFocusReason || event->reason() == Qt::TabFocusReason)
+            expectFirstClick();
+        else if (event->reason() != Qt::ActiveWindowFocusReason) // a message was closed
+            isFirstClick_ = false;
     }
     void mouseDoubleClickEvent(QMouseEvent* event) override {
         QLineEdit::mouseDoubleClickEvent(event);
@@ -37,3 +43,12 @@ class AmountBox : public WholeBox {
 public:
     explicit AmountBox(QWidget* parent = nullptr) : WholeBox(parent) { setAlignment(Qt::AlignRight); }
 };
+
+// What is typed next takes the place of what the box holds, also after a click.
+inline void focusWhole(QWidget* box) {
+    box->setFocus();
+    if (auto* edit = qobject_cast<QLineEdit*>(box))
+        edit->selectAll();
+    if (auto* whole = dynamic_cast<WholeBox*>(box))
+        whole->expectFirstClick();
+}

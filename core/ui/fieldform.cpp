@@ -358,9 +358,7 @@ void FieldForm::focusBox(const QString& field) {
     if (!control)
         return;
     frameFocus();
-    control->setFocus();
-    if (auto* edit = qobject_cast<QLineEdit*>(control))
-        edit->selectAll();
+    focusWhole(control);
 }
 
 // --- entry

@@ -1,5 +1,6 @@
 #include "core/ui/forms.h"
 
+#include "core/ui/amountbox.h"
 #include "core/ui/choicebox.h"
 #include "core/ui/datagrid.h"
 #include "core/ui/datebox.h"
@@ -116,11 +117,8 @@ void EnterAsTab(QWidget* window, const QList<QWidget*>& except) {
 
 void focusAgain(QWidget* box) {
     const auto focus = [box] {
-        if (!box->isVisible())
-            return;
-        box->setFocus();
-        if (auto* edit = qobject_cast<QLineEdit*>(box))
-            edit->selectAll();
+        if (box->isVisible())
+            focusWhole(box);
     };
     QMetaObject::invokeMethod(box, focus, Qt::QueuedConnection);
 }

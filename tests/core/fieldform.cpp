@@ -306,6 +306,25 @@ TEST_F(Form, TheFirstClickOnAnAmountSelectsItAndTheNextOneGoesToADigit) {
     EXPECT_EQ(type("1"), 15);
 }
 
+TEST_F(Form, TheFirstClickAfterARefusalSelectsTheAmount) {
+    auto* box = find<QLineEdit>("XJS");
+    head.current().set("XJS", 0);
+    form->entryRule = [](const Row&, const QString&, const QString& text) {
+        return text.toDouble() > 100 ? EntryResult() : EntryResult(text);
+    };
+    form->focusBox("XJS");
+    QTest::keyClicks(box, "999");
+    QTest::keyClick(box, Qt::Key_Return);
+    QCoreApplication::processEvents(); // the focus comes back
+    EXPECT_EQ(box->selectedText(), "0.00");
+    QFocusEvent messageClosed(QEvent::FocusIn, Qt::ActiveWindowFocusReason);
+    QCoreApplication::sendEvent(box, &messageClosed);
+    QTest::mouseClick(box, Qt::LeftButton, {}, QPoint(6, box->height() / 2));
+    QTest::keyClicks(box, "3");
+    QTest::keyClick(box, Qt::Key_Return);
+    EXPECT_EQ(head.current().number("XJS"), 3);
+}
+
 TEST_F(Form, WhatIsTypedAfterAClickTakesThePlaceOfACode) {
     auto* box = find<QLineEdit>("DWBM");
     form->focusBox("DWBM");
