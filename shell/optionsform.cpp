@@ -3,6 +3,7 @@
 #include "core/data/catalogue.h"
 #include "core/data/failure.h"
 #include "core/rules/context.h"
+#include "core/ui/amountbox.h"
 #include "core/ui/choicebox.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/forms.h"
@@ -165,7 +166,8 @@ QWidget* TFormZT_Option::makeControl(const Option& option, const QString& value)
         memo->setMaximumHeight(96);
         return memo;
     }
-    auto* edit = new QLineEdit(value);
+    QLineEdit* edit =
+        option.kind == Text || option.kind == Secret ? new QLineEdit(value) : new WholeBox(value);
     if (option.kind == Secret)
         edit->setEchoMode(QLineEdit::Password);
     else if (option.kind != Text)

@@ -1,6 +1,7 @@
 #include "core/ui/dialogs.h"
 
 #include "core/rules/texts.h"
+#include "core/ui/amountbox.h"
 #include "core/ui/busy.h"
 #include "core/ui/forms.h"
 #include "core/ui/leaving.h"
@@ -78,9 +79,9 @@ std::optional<QString> InputValue(QWidget* owner, const QString& caption, const 
     const NormalCursor cursor;
     QDialog dialog(owner);
     dialog.setWindowTitle(caption);
-    auto* box = new QLineEdit(value);
+    auto* box = IsNumber(value) ? new WholeBox(value) : new QLineEdit(value);
     box->setMinimumWidth(260);
-    box->selectAll();
+    focusWhole(box);
     if (IsNumber(value))
         box->setInputMethodHints(Qt::ImhFormattedNumbersOnly);
     if (mode == InputMode::Masked)

@@ -3,6 +3,7 @@
 #include "core/data/database.h"
 #include "core/print/tableprint.h"
 #include "core/rules/context.h"
+#include "core/ui/amountbox.h"
 #include "core/ui/choicebox.h"
 #include "core/ui/commandbar.h"
 #include "core/ui/datagrid.h"
@@ -103,7 +104,7 @@ private:
         row->addWidget(which_ = new ChoiceRow(choicesOf(QStringList{current, expired})));
         row->addWidget(limited_ = new QCheckBox("限制离过期天数<="));
         row->addWidget(days_ =
-                           new QLineEdit(FormDM->DefaultIni.text("Public", "Certificates_Alert_Days", "30")));
+                           new WholeBox(FormDM->DefaultIni.text("Public", "Certificates_Alert_Days", "30")));
         row->addStretch();
         which_->setValue(current);
         limited_->setChecked(true);

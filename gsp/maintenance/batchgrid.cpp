@@ -1,6 +1,7 @@
 #include "gsp/maintenance/batchgrid.h"
 
 #include "core/rules/context.h"
+#include "core/ui/amountbox.h"
 #include "core/ui/busy.h"
 #include "core/ui/choicebox.h"
 #include "core/ui/dialogs.h"
@@ -97,7 +98,7 @@ void BatchGrid::addFilters(QHBoxLayout* row) {
     splitOnly_ = tick("拆零药品");
     for (Days* days : {&toExpiry_, &inStock_}) {
         days->tick = tick(days == &toExpiry_ ? "距离过期天数小于" : "在库时间天数大于");
-        days->count = new QLineEdit(FormDM->DefaultIni.text(kind_.code, days->key, days->preset));
+        days->count = new WholeBox(FormDM->DefaultIni.text(kind_.code, days->key, days->preset));
         days->count->setObjectName("Edit_" + days->key);
         days->count->setMaximumWidth(60);
         row->addWidget(days->count);

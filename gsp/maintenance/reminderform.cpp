@@ -2,6 +2,7 @@
 
 #include "core/rules/context.h"
 #include "core/rules/qualityreminders.h"
+#include "core/ui/amountbox.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/forms.h"
 #include "core/ui/messages.h"
@@ -24,7 +25,7 @@ struct ReminderBoxes {
 ReminderBoxes addReminder(QVBoxLayout* group, const QualityReminder& is) {
     const IniFile& settings = FormDM->DefaultIni;
     const ReminderBoxes boxes{is, new QCheckBox("每月"),
-                              new QLineEdit(settings.text("GSP", is.day, QString::number(is.preset)))};
+                              new WholeBox(settings.text("GSP", is.day, QString::number(is.preset)))};
     boxes.tick->setChecked(settings.flag("GSP", is.flag, false));
     boxes.day->setObjectName("Edit_" + QString(is.day).section('_', 0, 0) + "_Day");
     boxes.day->setMaximumWidth(50);

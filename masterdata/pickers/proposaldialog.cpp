@@ -1,6 +1,7 @@
 #include "masterdata/pickers/proposaldialog.h"
 
 #include "core/rules/context.h"
+#include "core/ui/amountbox.h"
 #include "core/ui/busy.h"
 #include "core/ui/choicebox.h"
 #include "core/ui/commandbar.h"
@@ -62,7 +63,7 @@ private:
             period_->begin("本月");
         }
         for (const ProposalDialog::Number& number : kind_.numbers) {
-            numbers_ << new QLineEdit(FormDM->DefaultIni.text("DHD", number.key, number.preset));
+            numbers_ << new WholeBox(FormDM->DefaultIni.text("DHD", number.key, number.preset));
             numbers_.last()->setFixedWidth(60);
             row->addWidget(new QLabel(number.before));
             row->addWidget(numbers_.last());

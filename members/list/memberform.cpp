@@ -3,6 +3,7 @@
 #include "core/rules/context.h"
 #include "core/rules/lines.h"
 #include "core/rules/rights.h"
+#include "core/ui/amountbox.h"
 #include "core/ui/busy.h"
 #include "core/ui/formdialog.h"
 #include "core/ui/messages.h"
@@ -296,7 +297,7 @@ private:
     QCheckBox* sums_ = new QCheckBox("显示合计");
     QCheckBox* disabled_ = new QCheckBox("包括已停用");
     QCheckBox* birthday_ = new QCheckBox("过生日的会员(提前");
-    QLineEdit* days_ = new QLineEdit(QString::number(birthdayLookAhead()));
+    QLineEdit* days_ = new WholeBox(QString::number(birthdayLookAhead()));
 };
 
 } // namespace

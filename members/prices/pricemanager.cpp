@@ -1,6 +1,7 @@
 #include "members/prices/pricemanager.h"
 
 #include "core/rules/context.h"
+#include "core/ui/amountbox.h"
 #include "core/ui/busy.h"
 #include "core/ui/choicebox.h"
 #include "core/ui/messages.h"
@@ -109,7 +110,7 @@ private:
                 base_->setValue(last);
         add("基准价格", base_);
         for (const auto& [price, caption] : captionedPrices) {
-            auto* box = percentages_[price] = new QLineEdit(FormDM->DefaultIni.text(section, price));
+            auto* box = percentages_[price] = new WholeBox(FormDM->DefaultIni.text(section, price));
             box->setObjectName(QString("Edit_") + price);
             add(caption, box);
         }

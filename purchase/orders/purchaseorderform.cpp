@@ -3,6 +3,7 @@
 #include "core/net/wholesaler.h"
 #include "core/rules/context.h"
 #include "core/rules/rounding.h"
+#include "core/ui/amountbox.h"
 #include "core/ui/busy.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/messages.h"
@@ -111,7 +112,7 @@ void TFormCG_DHD::addSidePanel() {
     history->setObjectName("DBGridEh2");
     history->setToolTip("采购记录");
     history->setFocusPolicy(Qt::ClickFocus);
-    days_ = new QLineEdit(FormDM->DefaultIni.text("DHD", "Days1", "30"));
+    days_ = new WholeBox(FormDM->DefaultIni.text("DHD", "Days1", "30"));
     days_->setValidator(new QIntValidator(0, 9999, days_));
     days_->setFixedWidth(48);
     days_->setFocusPolicy(Qt::ClickFocus);
