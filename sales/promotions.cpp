@@ -322,37 +322,70 @@ double Sale::spendTiersOff() const {
     return off;
 }
 
-Originals::PartOfLine writtenDownOn(const RowView& sale, const Dataset& lines, double later) {
-    double all = 0;
+// What each scheme took off a sale, as a part of what its drugs cost. Somebody may have typed less than they
+// gave.
+static QMap<QString, double> takenOffBy(const Dataset& schemes, const RowView& sale, const Dataset& lines) {
     QMap<QString, double> spent, usual; // a member's lower price misses no tier
     for (int i = 0; i < lines.count(); ++i)
-        if (const RowView line = lines.at(i); line.value("ID") == sale.value("ID")) {
+        if (const RowView line = lines.at(i); !line.isEmpty("ZPCX")) {
+            const QString scheme = line.text("ZPCX");
             const double amount = line.number("HJ"), quantity = line.number("SL");
-            all += amount;
-            if (const QString scheme = line.text("ZPCX"); !scheme.isEmpty()) {
-                spent[scheme] += amount;
-                usual[scheme] +=
-                    std::max({amount, line.number("YJ_HS") * quantity, line.number("DJ_LSJ") * quantity});
-            }
+            spent[scheme] += amount;
+            usual[scheme] +=
+                std::max({amount, line.number("YJ_HS") * quantity, line.number("DJ_LSJ") * quantity});
         }
     double left = sale.number("TJE");
-    if (left <= 0 || all <= 0 || spent.isEmpty())
-        return Originals::byAmount(sale, lines, later);
-    const QStringList codes = spent.keys();
-    const Dataset schemes = FormDM->MainConnection->select(
-        "select * from BM_ZPCX where LX = '1' and BM in " + marksFor(codes.size()) + " order by BM",
-        QVariantList(codes.begin(), codes.end()), "BM_ZPCX");
-    QMap<QString, double> rates;              // somebody may have typed less than they gave
+    QMap<QString, double> rates;
     for (const bool isMissed : {false, true}) // what lower prices would have missed comes last
         for (int i = 0; i < schemes.count(); ++i) {
             const QString scheme = schemes.at(i).text("BM");
+            if (schemes.at(i).text("LX") != "1" || !spent.contains(scheme))
+                continue;
             const double now = spent[scheme], list = usual[scheme], plain = tierOff(schemes.at(i), now),
                          missed = std::max(0.0, now - list + tierOff(schemes.at(i), list) - plain),
                          off = std::min(left, isMissed ? missed : plain);
             left = snapped(left - off);
             rates[scheme] += off > 0 ? off / now : 0;
         }
-    return [rates, rest = (left + later) / all](const RowView& line) {
-        return line.number("HJ") * (rates.value(line.text("ZPCX")) + rest);
+    return rates;
+}
+
+// Next month the schemes say something else.
+void Sale::noteTakenOff() {
+    const QMap<QString, double> rates = takenOffBy(schemes_, head(), lines);
+    for (int i = 0; i < lines.count(); ++i)
+        if (const Row line = lines.at(i); head().number("TJE") > 0 && !line.isEmpty("ZPCX"))
+            line.set("CXTJ", RoundDecimals(4, line.number("HJ") * rates.value(line.text("ZPCX"))));
+        else
+            line.set("CXTJ", QVariant());
+}
+
+Originals::PartOfLine writtenDownOn(const RowView& sale, const Dataset& lines, double later) {
+    Dataset own = lines;
+    own.setFilter([id = sale.value("ID")](const RowView& line) { return line.value("ID") == id; });
+    QStringList codes;
+    bool isNoted = false;
+    for (int i = 0; i < own.count(); ++i) {
+        isNoted |= !own.at(i).isEmpty("CXTJ");
+        if (const QString scheme = own.at(i).text("ZPCX"); !scheme.isEmpty())
+            codes << scheme;
+    }
+    const double off = sale.number("TJE"), all = own.sum("HJ");
+    if (off <= 0 || all <= 0 || codes.isEmpty())
+        return Originals::byAmount(sale, lines, later);
+    QMap<QString, double> rates;
+    if (!isNoted) // an older sale
+        rates = takenOffBy(FormDM->MainConnection->select(
+                               "select * from BM_ZPCX where BM in " + marksFor(codes.size()) + " order by BM",
+                               QVariantList(codes.begin(), codes.end()), "BM_ZPCX"),
+                           sale, own);
+    const auto byScheme = [rates, isNoted](const RowView& line) {
+        return isNoted ? line.number("CXTJ") : line.number("HJ") * rates.value(line.text("ZPCX"));
+    };
+    double left = off;
+    for (int i = 0; i < own.count(); ++i)
+        left -= byScheme(own.at(i));
+    return [byScheme, rest = (left + later) / all](const RowView& line) {
+        return byScheme(line) + line.number("HJ") * rest;
     };
 }

@@ -1236,6 +1236,8 @@ void Sale::book(const Booking& booking) {
         throw Failure("顾客可能已用手机或医保付款，请先在[前台销售]中提单核对！");
     for (int i = 0; !booking.isAudit() && i < settlement.count(); ++i)
         settlement.at(i).set("YJSJE", settlement.at(i).value("JSJE"));
+    if (booking.isAudit() && !booking.isReceived)
+        noteTakenOff();
     keepHandedOver(booking);
     SalesDocument::book(booking);
     deliverSalesOrders(booking, sourcesOf("XDD"), lines);

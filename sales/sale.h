@@ -163,6 +163,7 @@ private:
     bool hasAgreedGoods() const;
     void applySpendTiers();
     double spendTiersOff() const;
+    void noteTakenOff(); // by them, for returns
 
     void useVouchers(const Booking& booking);
 

@@ -173,11 +173,14 @@ TEST_P(Promotions, WhatTheyTakeOffComesBackWithTheirOwnDrugs) {
     scan(sale, {"6903", "+5", "6901", "+2"});
     sale.enter("ZDZK", "90", asker);
     ASSERT_EQ(audit(sale), "");
-    SalesReturn back;
-    back.startNew();
-    back.copySale(sale.number());
-    back.removeLine(back.lines.find({{"YPBM", "M1"}}));
-    EXPECT_DOUBLE_EQ(back.head().number("YJS"), 17.6);
+    for (const char* later : {"update BM_ZPCX set JE1 = 500", "delete from BM_ZPCX"}) {
+        SalesReturn back;
+        back.startNew();
+        back.copySale(sale.number());
+        back.removeLine(back.lines.find({{"YPBM", "M1"}}));
+        EXPECT_DOUBLE_EQ(back.head().number("YJS"), 17.6) << "before " << later;
+        run->execute(later);
+    }
 }
 
 TEST_P(Promotions, WhatTheyTakeOffGoesWithTheGoodsThatAPrescriptionReplaces) {
