@@ -2,6 +2,7 @@
 
 #include "core/rules/context.h"
 #include "core/rules/periods.h"
+#include "core/ui/amountbox.h"
 #include "core/ui/leaving.h"
 #include "core/ui/messages.h"
 
@@ -15,6 +16,9 @@ namespace {
 
 // Takes a typed 13, so that it is refused rather than read as 1.
 class MonthBox : public QSpinBox {
+public:
+    MonthBox() { setLineEdit(new WholeBox); } // 12 typed over 1 would become 11
+
 protected:
     StepEnabled stepEnabled() const override {
         return StepEnabled(value() < 12 ? StepUpEnabled : StepNone) |

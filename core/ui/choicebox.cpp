@@ -111,8 +111,9 @@ bool ChoiceBox::search(const QKeyEvent& event) {
     const bool goesOn = sinceTyped_.isValid() && sinceTyped_.elapsed() < longestSearch;
     typed_ = goesOn ? typed_ + text : text;
     sinceTyped_.start();
-    if (const int found = findText(typed_, Qt::MatchStartsWith); found >= 0)
-        setCurrentIndex(found);
+    const int found = findText(typed_, Qt::MatchStartsWith);
+    // What fitted until the last key isn't what is meant.
+    setCurrentIndex(found >= 0 ? found : findData(value_, Qt::UserRole, Qt::MatchFixedString));
     return true;
 }
 

@@ -437,6 +437,9 @@ TEST_F(UiProgram, ATypedCodeIsFoundWhateverIsChosen) {
     QTest::keyClicks(&box, "02", {}, 500);
     QTest::keyClick(&box, Qt::Key_Return);
     EXPECT_EQ(box.value(), "02") << "also when each key has to be found first";
+    QTest::keyClicks(&box, "0109");
+    QTest::keyClick(&box, Qt::Key_Return);
+    EXPECT_EQ(box.value(), "02") << "no other code takes the place of one that there isn't";
     box.setValue("02");
     box.showPopup();
     QTest::keyClicks(box.view(), "01");

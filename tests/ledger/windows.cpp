@@ -247,6 +247,19 @@ TEST_P(LedgerWindows, WagesOfTheMonthThatWasLeftAreNotAudited) {
     EXPECT_EQ(audited(), 1);
 }
 
+TEST_P(LedgerWindows, AMonthTypedAfterAClickTakesThePlaceOfTheOther) {
+    TFormGZ_Main form(nullptr);
+    form.show();
+    QApplication::setActiveWindow(&form);
+    auto* month = form.findChild<QSpinBox*>("Edit_Month");
+    month->setValue(1);
+    auto* box = month->findChild<QLineEdit*>();
+    QTest::mouseClick(box, Qt::LeftButton, {}, box->rect().center());
+    QTest::keyClicks(box, "12");
+    QTest::keyClick(box, Qt::Key_Return);
+    EXPECT_EQ(month->value(), 12);
+}
+
 TEST_P(LedgerWindows, AFormatOfWagesBeginsWithTheirMonthAndSums) {
     TFormGZ_Main form(nullptr);
     QString proposed;
