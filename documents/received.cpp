@@ -184,9 +184,19 @@ bool Reception::bookNews(const RowView& header) {
     return document_ && document_->bookNews(booking_, header);
 }
 
+// Whose audit has been this account set's own since.
+static QString onceReceived(const QString& headerTable) {
+    return headerTable + "*";
+}
+
 bool isReceived(Database& database, const QString& headerTable, const QString& number) {
     return database.value("select 1 from JK_JSDJ where TableName = ? and DJID = ?", {headerTable, number})
         .isValid();
+}
+
+bool cameFromStore(Database& database, const QString& headerTable, const QString& number) {
+    return isReceived(database, headerTable, number) ||
+           isReceived(database, onceReceived(headerTable), number);
 }
 
 void markChanged(Database& database, const QString& headerTable, const QString& number) {
@@ -195,6 +205,9 @@ void markChanged(Database& database, const QString& headerTable, const QString& 
 
 bool forgetReception(Database& database, const QString& headerTable, const QString& number) {
     markChanged(database, headerTable, number);
-    return database.execute("delete from JK_JSDJ where TableName = ? and DJID = ?", {headerTable, number}) >
-           0;
+    if (database.execute("delete from JK_JSDJ where TableName = ? and DJID = ?", {headerTable, number}) == 0)
+        return false;
+    database.execute("insert into JK_JSDJ (TableName, DJID) values (?, ?) on conflict do nothing",
+                     {onceReceived(headerTable), number});
+    return true;
 }

@@ -650,7 +650,7 @@ bool Sending::isMarked(const RowView& there, const QString& table, const RowView
     const bool byFile = mark.flag("WJ");
     if (!byFile && !mark.isEmpty("FSRQ"))
         return true;
-    return (!byFile || isReceived(to_.database, table, there.text("ID"))) &&
+    return (!byFile || cameFromStore(to_.database, table, there.text("ID"))) &&
            (mark.isEmpty("BMBM") || mark.text("BMBM") == there.text("BMBM"));
 }
 

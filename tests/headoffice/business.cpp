@@ -623,6 +623,28 @@ TEST_P(StoresBusiness, OnlyWhatCameFromTheStoreIsToBeTakenBack) {
               "销售出库单[SENT]在门店已取消审核或删除，请在总店也取消审核并删除！");
 }
 
+TEST_P(StoresBusiness, WhatTheStoreDeletesIsNamedThoughTheHeadOfficeHasAuditedItAnew) {
+    bothWays([&](const Sender& sendDay) {
+        office->database->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL, KYSL, KCJE) "
+                                  "values ('01', '0101', 'A1', 'B1', 9, 9, 72)");
+        addSale("S1", "K1");
+        EXPECT_EQ(sendDay(8), "");
+        for (int times = 0; times < 2; ++times) {
+            EXPECT_EQ(office->unaudit("XSD_ZB", "S1"), "");
+            office->work([] {
+                Sale sale;
+                sale.open("S1");
+                sale.write(Posting::Audit);
+            });
+        }
+        run->execute("delete from XSD_ZB");
+        forgetReception(*FormDM->MainConnection, "XSD_ZB", "S1");
+        EXPECT_EQ(sendDay(8), "销售出库单[S1]在门店已取消审核或删除，请在总店也取消审核并删除！");
+        EXPECT_EQ(office->unaudit("XSD_ZB", "S1"), "");
+        EXPECT_EQ(sendDay(8), "");
+    });
+}
+
 // Another store's staff may have the same marks in their numbers.
 TEST_P(StoresBusiness, AStoreThatBeginsTakesNobodysDocumentForItsOwn) {
     bothWays([&](const Sender& sendDay) {
