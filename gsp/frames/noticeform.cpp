@@ -29,7 +29,7 @@ void NoticeForm::showRecord() {
 
 void NoticeForm::approve(bool approved) {
     const QString action = approved ? "审核通过" : "取消审核";
-    if (!mayDo(approved ? "OK" : "Not OK") || !perform(action + "失败！", [&] { record_.approve(approved); }))
+    if (!mayDo(approved ? "OK" : "Not OK") || !store(action + "失败！", [&] { record_.approve(approved); }))
         return;
     showRecord();
     const auto& remark = record_.kind.notice.remark;
@@ -58,7 +58,7 @@ bool NoticeForm::mayDo(const QString& action) {
 }
 
 void NoticeForm::print() {
-    if (!mayDo("Print") || (!record_.isApproved() && !perform("保存失败！", [this] { record_.save(); })))
+    if (!mayDo("Print") || (!record_.isApproved() && !store("保存失败！", [this] { record_.save(); })))
         return;
     if (printReport(this, LoadGspPrintFormat(formatCode()), report()))
         MsgBox(this, "打印完成！", "提示：", QMessageBox::Information);

@@ -291,11 +291,7 @@ void QualityForm::reject() {
 }
 
 void QualityForm::save() {
-    if (!finishEntries())
-        return;
-    if (record_.replacesSaved() && !mayReplaceSaved(this))
-        return;
-    if (!perform("保存失败！", [this] { record_.save(); }))
+    if (!store("保存失败！", [this] { record_.save(); }))
         return;
     showRecord(); // a signature locks it from now on
     MsgBox(this, "保存成功！", "提示：", QMessageBox::Information);
@@ -303,6 +299,11 @@ void QualityForm::save() {
 
 bool QualityForm::perform(const QString& failurePrefix, const std::function<void()>& action) {
     return finishEntries() && attemptHere(failurePrefix, action);
+}
+
+bool QualityForm::store(const QString& failurePrefix, const std::function<void()>& action) {
+    return finishEntries() && (!record_.replacesSaved() || mayReplaceSaved(this)) &&
+           attemptHere(failurePrefix, action);
 }
 
 bool QualityForm::attemptHere(const QString& failurePrefix, const std::function<void()>& action) {

@@ -26,6 +26,8 @@ protected:
     bool attemptHere(const QString& failurePrefix, const std::function<void()>& action);
     // The same for what is typed: it is stored first.
     bool perform(const QString& failurePrefix, const std::function<void()>& action);
+    // For whatever stores the record: asks before it takes the place of the one just saved.
+    bool store(const QString& failurePrefix, const std::function<void()>& action);
     virtual void showRecord();
     virtual bool finishEntries();
     virtual EntryResult enter(const QString& field, const QString& text);

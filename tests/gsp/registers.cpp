@@ -729,6 +729,36 @@ TEST_P(Registers, AnApprovedNoticeStopsABatchInTheWholeDepartment) {
     EXPECT_EQ(stopped(), 0);
 }
 
+TEST_P(Registers, ApprovingTheNextNoticeDoesntReplaceTheOneJustSaved) {
+    run->execute("insert into BM_YP (BM, MC, CB_FLAG) values ('A1', '阿莫西林', 'A'), ('A2', '布洛芬', 'A')");
+    run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL, KYSL) values "
+                 "('01', '0101', 'A1', 'B1', 4, 4), ('01', '0101', 'A2', 'B2', 2, 2)");
+    dialogHook = [&](QDialog& dialog) {
+        const auto stop = [&](const QString& drug) {
+            type(dialog, "YPBM", drug);
+            dialog.findChild<FieldForm*>()->finishEntry();
+        };
+        stop("A1");
+        type(dialog, "TSYY", "抽检不合格");
+        click(dialog, "btSave");
+        EXPECT_EQ(said.takeLast(), "保存成功！");
+        answer = QMessageBox::No;
+        stop("A2");
+        click(dialog, "btOK");
+        EXPECT_EQ(run->value("select YPBM from GSP_TSTZD").toString(), "A1");
+        answer = QMessageBox::Yes;
+        stop("A1");
+        said.clear();
+        click(dialog, "btOK");
+        click(dialog, "btNotOK");
+        click(dialog, "btOK");
+        EXPECT_EQ(said, QStringList({"审核通过成功！", "取消审核成功！", "审核通过成功！"}))
+            << "it's the same";
+    };
+    QualityList stops(saleStops);
+    press(stops, "tbAdd");
+}
+
 TEST_P(Registers, ANoticeKeepsItsNumber) {
     run->execute("insert into GSP_YSD (ID, RQ) values ('N1', ?)", {FormDM->BusinessDate});
     dialogHook = [](QDialog& dialog) {
