@@ -180,25 +180,28 @@ std::optional<CodeName> ChooseLeafAccount(QWidget* owner, const QString& account
 }
 
 std::optional<CodeName> ChooseAuxItem(QWidget* owner, const QString& kind, const QString& current) {
-    const QString table = auxiliaryTable(kind);
     PickerList list{.name = "TFormChoiceFzhs",
                     .caption = "辅助核算",
                     .columns = {{.field = "BM", .width = 120}, {.field = "MC", .width = 320}},
                     .search = current};
-    QString hidden;
-    if (kind == "DW")
+    // Who is no longer in use may still have a balance.
+    const QString inUse = " order by QY_FLAG desc, BM";
+    if (kind == "DW") {
+        QString hidden;
         for (const auto& [right, type] : {std::pair("SEE_GHS", "1"), {"HY_SEE", "3"}})
             hidden += hasOtherRight(right) ? QString() : QString(" and DWLX <> ") + type;
-    // Who is no longer in use may still have a balance.
-    list.find = [table, hidden](const PickerSearch& search) {
-        const QString initials = table == "BM_WLDW" ? " or JP like ? escape '!'" : "";
-        return FormDM->MainConnection->select(
-            QString("select BM, MC from %1 where (BM like ? escape '!' or MC like ? escape '!'%2)%3 "
-                    "order by QY_FLAG desc, BM limit %4")
-                .arg(table, initials, hidden)
-                .arg(pickerLimit),
-            QVariantList(initials.isEmpty() ? 2 : 3, containing(search.text)), table);
-    };
+        const QString partners =
+            "select BM, MC from BM_WLDW where (BM like ? escape '!' or MC like ? escape '!' "
+            "or JP like ? escape '!')" +
+            hidden + inUse + QString(" limit %1").arg(pickerLimit);
+        list.find = [partners](const PickerSearch& search) {
+            return FormDM->MainConnection->select(partners, QVariantList(3, containing(search.text)),
+                                                  "BM_WLDW");
+        };
+    } else {
+        const QString table = auxiliaryTable(kind);
+        list.all = FormDM->MainConnection->select("select BM, MC from " + table + inUse, {}, table);
+    }
     Picker picker(owner, std::move(list));
     if (!picker.choose())
         return std::nullopt;

@@ -225,6 +225,17 @@ TEST_P(Dialogs, AllListsTakeAnyText) {
     EXPECT_EQ(said, QStringList());
 }
 
+TEST_P(Dialogs, AnAccountsEmployeeIsFoundByInitials) {
+    run->execute("insert into BM_YG (BM, MC, QY_FLAG) values ('0098', '吴婷', 'T')");
+    dialogHook = [](QDialog& dialog) {
+        auto& picker = dynamic_cast<Picker&>(dialog);
+        dialog.findChild<QLineEdit*>("Edit1")->setText("wt");
+        picker.search();
+        dialog.findChild<QPushButton*>("btOK")->click();
+    };
+    EXPECT_EQ(ChooseAuxItem(nullptr, "YG")->code, "0098");
+}
+
 TEST_P(Dialogs, ClearedConditionsAskForNothing) {
     run->execute("insert into GG_CXXM (BB, XH, MC, ZD, LX) values ('T', 1, '编号', 'Z.ID', 'C')");
     dialogHook = [](QDialog& dialog) {
