@@ -1192,7 +1192,10 @@ bool Sale::askAboutStock(Asker& asker) {
 void Sale::write(Posting posting) {
     if (posting == Posting::Unaudit)
         return SalesDocument::write(posting);
-    followingStock([&] { SalesDocument::write(posting); });
+    followingStock([&] {
+        noteTakenOff(); // before the transaction, as a lost answer makes the lines compare with the stored ones
+        SalesDocument::write(posting);
+    });
 }
 
 QString Sale::actionName(Posting posting) const {
@@ -1236,8 +1239,6 @@ void Sale::book(const Booking& booking) {
         throw Failure("顾客可能已用手机或医保付款，请先在[前台销售]中提单核对！");
     for (int i = 0; !booking.isAudit() && i < settlement.count(); ++i)
         settlement.at(i).set("YJSJE", settlement.at(i).value("JSJE"));
-    if (booking.isAudit() && !booking.isReceived)
-        noteTakenOff();
     keepHandedOver(booking);
     SalesDocument::book(booking);
     deliverSalesOrders(booking, sourcesOf("XDD"), lines);

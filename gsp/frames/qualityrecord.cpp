@@ -138,9 +138,11 @@ bool QualityRecord::replacesSaved() const {
     if (!beganNew_ || head().isNew())
         return false;
     const RowView saved = opened_.at(0);
-    const QList<RecordBox> boxes = kind.allBoxes();
-    return std::any_of(boxes.begin(), boxes.end(), [&](const RecordBox& box) {
-        return !saved.isEmpty(box.field) && saved.text(box.field) != head().text(box.field);
+    QStringList fields(kind.department);
+    for (const RecordBox& box : kind.allBoxes())
+        fields << box.field;
+    return std::any_of(fields.begin(), fields.end(), [&](const QString& field) {
+        return !saved.isEmpty(field) && saved.text(field) != head().text(field);
     });
 }
 

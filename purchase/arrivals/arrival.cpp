@@ -58,7 +58,11 @@ bool Arrival::takeCode(const QString& code, DrugEntry entry, Asker& asker) {
 }
 
 double Arrival::packsOf(const RowView& line) const {
-    return std::count(packs_.begin(), packs_.end(), line.id());
+    const double packs = std::count(packs_.begin(), packs_.end(), line.id());
+    // Once it is stored nobody knows them any more, but a line of one was such a pack unless it was copied.
+    const bool wasScanned = packs == 0 && !line.isNew() && line.number("SL") <= 1 && line.isEmpty("LYID") &&
+                            head().isEmpty("ID_RKD");
+    return wasScanned ? line.number("SL") : packs;
 }
 
 // The receipt is what stores them.

@@ -321,6 +321,21 @@ TEST_P(LostServer, AReturnIsPostedWithTheCommitThatStoresIt) {
     EXPECT_EQ(stored("select KYSL from KC_KCDTB where YPBM = 'M1'"), 10);
 }
 
+TEST_P(LostServer, ASlipWithAPromotionIsKnownToBePosted) {
+    run->execute("insert into BM_ZPCX (BM, LX, QSSJ, JZSJ, JE1, ZS1) values ('S', '1', ?, ?, 1, 0.5)",
+                 {FormDM->BusinessDate, FormDM->BusinessDate});
+    run->execute("insert into YP_ZPCX (YPBM, ZPCX) values ('M1', 'S')");
+    Sale slip;
+    slip.startNew();
+    slip.enterScan("6903", asker);
+    ASSERT_EQ(slip.head().number("TJE"), 0.5);
+    line.breakAtCommit(1, true);
+    EXPECT_TRUE(audit(slip).contains("不能确定"));
+    line.mend();
+    EXPECT_TRUE(slip.learnOutcome() && slip.isAudited()) << "or it would be posted again";
+    EXPECT_EQ(stored("select count(*) from XSD_ZB"), 1);
+}
+
 TEST_P(LostServer, AStatementThatMetABrokenLineIsNotRepeatedButTheNextOneArrives) {
     const auto sell = [&] { run->execute("update KC_KCDTB set KYSL = KYSL - 1 where YPBM = 'M1'"); };
     const auto restart = [&] {

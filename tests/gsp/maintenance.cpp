@@ -85,6 +85,15 @@ TEST_P(Maintenance, AnApprovedPlanIsOnlyRead) {
     EXPECT_FALSE(plan.isChanged());
 }
 
+TEST_P(Maintenance, ThePlanOfTheNextShopDoesntReplaceTheOneJustSaved) {
+    QualityRecord plan(maintenancePlan);
+    fill(plan);
+    plan.save();
+    EXPECT_FALSE(plan.replacesSaved());
+    plan.head().set("BMBM", "02");
+    EXPECT_TRUE(plan.replacesSaved());
+}
+
 TEST_P(Maintenance, APlanAsksBeforeItsDrugsGoWithTheirDepartment) {
     run->execute("insert into BM_BM (BM, MC) values ('02', '分店')");
     QMessageBox::StandardButton answer = QMessageBox::No;

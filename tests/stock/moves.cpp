@@ -521,6 +521,21 @@ TEST_P(Moves, APackThatItsLineHasCountedOnlyLeavesItsCodeThere) {
     }
 }
 
+TEST_P(Moves, APackScannedOnAReopenedAcceptanceIsAnotherOne) {
+    run->execute("update BM_YP set ID = '8123456' where BM = 'A1'");
+    Arrival begun(acceptanceKind), goesOn(acceptanceKind);
+    begun.startNew();
+    begun.enterScan("81234560000000000001", asker);
+    const Row line = begun.lines.at(0);
+    line.set("SCPH", "B1");
+    line.set("YXQZ", FormDM->BusinessDate.addYears(1));
+    begun.enter("DWBM", "10001", asker);
+    begun.save(SaveMode::Button);
+    goesOn.open(begun.number());
+    goesOn.enterScan("81234560000000000002", asker);
+    EXPECT_EQ(goesOn.lines.sum("SL"), 2);
+}
+
 TEST_P(Moves, APackThatIsLostOrOpenedIsNoLongerInStock) {
     const QString lost = "81234560000000000001", opened = "81234560000000000002";
     for (const QString& code : {lost, opened})
