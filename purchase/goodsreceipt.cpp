@@ -109,6 +109,7 @@ void GoodsReceipt::checkHeader() {
 
 void GoodsReceipt::checkLine(const RowView& line, SaveMode mode) {
     using enum LinePart;
+    PurchaseDocument::checkLine(line, mode);
     if (mode == SaveMode::BeforeAudit) {
         requireParts(lines, line, {Expiry});
         if (isPastExpiry(line))

@@ -508,7 +508,7 @@ void GoodsDocument::requireInStock(const RowView& line, SaveMode mode) const {
 
 void GoodsDocument::checkLine(const RowView& line, SaveMode mode) {
     batches_.keepShare(line);
-    if (goods.fromStock && (mode != SaveMode::Button || customerWaits()))
+    if (mode != SaveMode::Button || customerWaits())
         if (const QString surplus = surplusOfPacks(lines, line, codes); !surplus.isEmpty())
             throw CheckFailure(surplus, goods.quantity, lines.positionOf(line));
     requireInStock(line, mode);

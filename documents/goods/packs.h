@@ -8,5 +8,5 @@ void requirePacks(Database& database, Posting posting, const Dataset& lines, con
 // The same for a pack that is being scanned.
 void requirePack(Database& database, const QString& code, bool comesIn, const QString& department);
 // "" unless a line has more packs than its quantity, with those that share them. One that stays after all
-// would be booked as gone, too.
+// would be booked as gone, and one that never came as being in stock.
 QString surplusOfPacks(const Dataset& lines, const RowView& line, const Dataset& codes);

@@ -517,6 +517,24 @@ TEST_P(Receipt, APackComesInOnceAndGoesOutOnce) {
     ASSERT_EQ(audit(again), "") << "the supplier sends it once more";
 }
 
+TEST_P(Receipt, APackThatIsMissingComesInLater) {
+    run->execute("update BM_YP set ID = '8123456', JG_FLAG = 'T' where BM = 'A2'");
+    const QStringList packs{"81234560000000000001", "81234560000000000002"};
+    GoodsReceipt receipt, next;
+    fill(receipt, "A2", "B1", 2, 5);
+    for (const QString& pack : packs)
+        receipt.enterScan(pack, asker);
+    ASSERT_EQ(receipt.codes.count(), 2);
+    type(receipt, receipt.lines.at(0), "SL", "1");
+    EXPECT_TRUE(audit(receipt).contains("有2个电子监管码，多于数量(1)"));
+    receipt.codes.remove(receipt.codes.find({{"CODE", packs.at(1)}}));
+    ASSERT_EQ(audit(receipt), "");
+
+    fill(next, "A2", "B1", 1, 5);
+    next.enterScan(packs.at(1), asker);
+    EXPECT_EQ(audit(next), "");
+}
+
 TEST_P(Receipt, ACopiedReturnKeepsItsBatch) {
     GoodsReceipt other, receipt;
     fill(other, "A1", "B1", 9, 5);

@@ -215,7 +215,7 @@ TEST_P(Returns, ABatchThatWasNeverHereGetsAShelf) {
 
 TEST_P(Returns, EachPackIsKnownByItsCode) {
     FormDM->DrugCodeServerAddr = "127.255.255.254"; // where nobody answers, not even a stand-in
-    run->execute("update BM_YP set ID = '8123456' where BM = 'A1'");
+    run->execute("update BM_YP set ID = '8123456', JG_FLAG = 'T' where BM = 'A1'");
     SalesReturn back;
     back.options.atCounter = true;
     back.options.mergesRepeated = true;
@@ -230,6 +230,8 @@ TEST_P(Returns, EachPackIsKnownByItsCode) {
     EXPECT_EQ(back.codes.at(1).text("UID"), back.lines.at(0).text("UID"));
     type(back, back.lines.at(0), "SCPH", "B9");
     EXPECT_EQ(back.codes.at(1).text("SCPH"), "B9") << "by it the pack is found when it is sold again";
+    type(back, back.lines.at(0), "XS", "1");
+    EXPECT_TRUE(audit(back).contains("多于数量(1)")) << "the other one stays with the customer";
 }
 
 TEST_P(Returns, NoMoreIsPaidBackThanWasPaid) {
