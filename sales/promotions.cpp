@@ -60,6 +60,8 @@ void Sale::applyPromotions() {
     stored_.removeIf([this](const std::pair<const QString&, Bought&>& before) {
         return before.second != boughtOf(before.first);
     });
+    for (int i = 0; i < lines.count() && !stored_.contains({}); ++i)
+        lines.at(i).set("CXTJ", QVariant()); // it was noted of other goods
     for (const QString& drug : std::as_const(drugs))
         if (promoted.contains(drug) && !stored_.contains(drug)) {
             applyGift(drug);
@@ -350,8 +352,10 @@ static QMap<QString, double> takenOffBy(const Dataset& schemes, const RowView& s
     return rates;
 }
 
-// Next month the schemes say something else.
+// Next month the schemes say something else, also when the sale is corrected then: what was noted stays.
 void Sale::noteTakenOff() {
+    if (const double noted = lines.sum("CXTJ"); noted > 0 && noted < head().number("TJE") + 0.005)
+        return;
     const QMap<QString, double> rates = takenOffBy(schemes_, head(), lines);
     for (int i = 0; i < lines.count(); ++i)
         if (const Row line = lines.at(i); head().number("TJE") > 0 && !line.isEmpty("ZPCX"))

@@ -174,13 +174,40 @@ TEST_P(Promotions, WhatTheyTakeOffComesBackWithTheirOwnDrugs) {
     sale.enter("ZDZK", "90", asker);
     ASSERT_EQ(audit(sale), "");
     for (const char* later : {"update BM_ZPCX set JE1 = 500", "delete from BM_ZPCX"}) {
-        SalesReturn back;
-        back.startNew();
-        back.copySale(sale.number());
-        back.removeLine(back.lines.find({{"YPBM", "M1"}}));
-        EXPECT_DOUBLE_EQ(back.head().number("YJS"), 17.6) << "before " << later;
         run->execute(later);
+        for (const bool isCorrected : {false, true}) {
+            if (isCorrected) {
+                sale.open(QString(sale.number()));
+                ASSERT_EQ(unaudit(sale), "");
+                ASSERT_EQ(audit(sale), "");
+            }
+            SalesReturn back;
+            back.startNew();
+            back.copySale(sale.number());
+            back.removeLine(back.lines.find({{"YPBM", "M1"}}));
+            EXPECT_DOUBLE_EQ(back.head().number("YJS"), 17.6) << later << isCorrected;
+        }
     }
+}
+
+TEST_P(Promotions, WhatTheyTakeOffMoreOfACorrectedSaleComesBackWithTheirOwnDrugs) {
+    promote("M1", "LX=1 JE1=4 ZS1=1 JE2=10 ZS2=3");
+    Sale sale;
+    sale.startNew();
+    scan(sale, {"6903", "+2", "6901"});
+    ASSERT_EQ(audit(sale), "");
+    ASSERT_EQ(unaudit(sale), "");
+    sale.open(QString(sale.number()));
+    sale.enter(sale.lines.find({{"YPBM", "M1"}}), "XS", "5", asker);
+    sale.save(SaveMode::Button);
+    sale.open(QString(sale.number()));
+    ASSERT_EQ(audit(sale), "");
+    EXPECT_DOUBLE_EQ(sale.head().number("YJS"), 10 + 12 - 3);
+    SalesReturn back;
+    back.startNew();
+    back.copySale(sale.number());
+    back.removeLine(back.lines.find({{"YPBM", "M1"}}));
+    EXPECT_DOUBLE_EQ(back.head().number("YJS"), 12);
 }
 
 TEST_P(Promotions, WhatTheyTakeOffGoesWithTheGoodsThatAPrescriptionReplaces) {
