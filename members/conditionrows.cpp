@@ -1,6 +1,7 @@
 #include "members/conditionrows.h"
 
 #include "core/rules/texts.h"
+#include "core/ui/amountbox.h"
 #include "core/ui/choicebox.h"
 
 #include <QGridLayout>
@@ -15,7 +16,7 @@ ConditionRows::ConditionRows(const QList<Choice>& fields, const QString& first, 
     : QGroupBox("汇总条件"), test_(std::move(test)) {
     auto* table = new QGridLayout(this);
     for (const auto& [caption, comparison] : {std::pair("等于", " = "), {"大于", " > "}, {"小于", " < "}}) {
-        const Line line{new ChoiceBox, comparison, new QLineEdit};
+        const Line line{new ChoiceBox, comparison, new WholeBox};
         line.field->setChoices(fields);
         line.field->setValue(first);
         line.field->setMinimumWidth(140);

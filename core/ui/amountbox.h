@@ -18,10 +18,8 @@ public:
 protected:
     void focusInEvent(QFocusEvent* event) override {
         QLineEdit::focusInEvent(event);
-        if (event->reason() == Qt::MouseFocusReason || event->reason() == Qt::TabFocusReason)
-            expectFirstClick();
-        else if (event->reason() != Qt::ActiveWindowFocusReason) // a message was closed
-            isFirstClick_ = false;
+        if (event->reason() != Qt::ActiveWindowFocusReason && event->reason() != Qt::PopupFocusReason)
+            expectFirstClick(); // not when a message or a menu was closed over what is being typed
     }
     void mouseDoubleClickEvent(QMouseEvent* event) override {
         QLineEdit::mouseDoubleClickEvent(event);
@@ -36,7 +34,7 @@ protected:
     }
 
 private:
-    bool isFirstClick_ = false, isDoubleClick_ = false;
+    bool isFirstClick_ = true, isDoubleClick_ = false;
 };
 
 class AmountBox : public WholeBox {

@@ -10,7 +10,7 @@
 #include <QKeyEvent>
 #include <QScreen>
 
-DateBox::DateBox(QWidget* parent) : QLineEdit(parent) {
+DateBox::DateBox(QWidget* parent) : WholeBox(parent) {
     QAction* calendar = addAction(QIcon::fromTheme("view-calendar"), QLineEdit::TrailingPosition);
     connect(calendar, &QAction::triggered, this, &DateBox::showCalendar);
     setMaxLength(12);
@@ -40,7 +40,7 @@ bool DateBox::finishEntry() {
 
 // Whoever comes to a day types another one in its place; what is already being typed goes on.
 void DateBox::focusInEvent(QFocusEvent* event) {
-    QLineEdit::focusInEvent(event);
+    WholeBox::focusInEvent(event);
     if (event->reason() != Qt::MouseFocusReason && text() == date_.toString(Qt::ISODate))
         selectAll();
 }

@@ -1,10 +1,11 @@
 #pragma once
+#include "core/ui/amountbox.h"
+
 #include <QDate>
-#include <QLineEdit>
 
 // A day that may be empty, typed loosely (20261231, 26.12.31) or picked from a calendar (button, or
 // Alt+Down).
-class DateBox : public QLineEdit {
+class DateBox : public WholeBox {
     Q_OBJECT
 public:
     explicit DateBox(QWidget* parent = nullptr);

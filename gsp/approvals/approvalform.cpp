@@ -1,6 +1,7 @@
 #include "gsp/approvals/approvalform.h"
 
 #include "core/print/printing.h"
+#include "core/ui/amountbox.h"
 #include "core/ui/datagrid.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/forms.h"
@@ -87,7 +88,7 @@ FieldForm* ApprovalForm::addForm(Dataset& rows, const QList<QList<FieldBox>>& li
 }
 
 QLayout* ApprovalForm::makeHead() {
-    code_ = new QLineEdit;
+    code_ = new WholeBox;
     code_->setObjectName("Edit_BM");
     code_->setFixedWidth(180);
     code_->setMaxLength(approval_.subject.column("BM").width);

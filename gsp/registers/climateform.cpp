@@ -2,6 +2,7 @@
 
 #include "core/rules/context.h"
 #include "core/rules/texts.h"
+#include "core/ui/amountbox.h"
 #include "core/ui/choicebox.h"
 #include "core/ui/commandbar.h"
 #include "core/ui/datagrid.h"
@@ -62,6 +63,7 @@ QLayout* ClimateForm::makeChoices() {
     year_ = new ChoiceBox;
     year_->setObjectName("ComboBox1");
     year_->setEditable(true);
+    year_->setLineEdit(new WholeBox);
     QStringList years, months;
     for (int back = 0; back <= 5; ++back)
         years << QString::number(today.year() - back);

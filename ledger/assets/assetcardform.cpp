@@ -1,5 +1,6 @@
 #include "ledger/assets/assetcardform.h"
 
+#include "core/ui/amountbox.h"
 #include "core/ui/commandbar.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/fieldform.h"
@@ -86,7 +87,7 @@ void editCategories(QWidget* owner) {
 } // namespace
 
 TFormFA_Change::TFormFA_Change(QWidget* owner, AssetCard::Action action, const QString& code)
-    : QDialog(owner), asset_(action), code_(new QLineEdit(code, this)), tabs_(new QTabWidget(this)) {
+    : QDialog(owner), asset_(action), code_(new WholeBox(code, this)), tabs_(new QTabWidget(this)) {
     setObjectName("TFormFA_Change");
     setWindowTitle("固定资产" + asset_.actionText());
     code_->setObjectName("Edit_Code");

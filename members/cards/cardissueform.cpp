@@ -5,6 +5,7 @@
 #include "core/rules/context.h"
 #include "core/rules/lines.h"
 #include "core/rules/rights.h"
+#include "core/ui/amountbox.h"
 #include "core/ui/fieldform.h"
 #include "core/ui/formdialog.h"
 #include "core/ui/forms.h"
@@ -211,7 +212,7 @@ private:
     }
 
     CardIssue issue_;
-    QLineEdit* code_ = new QLineEdit;
+    QLineEdit* code_ = new WholeBox;
     FieldForm* boxes_;
     QList<QCheckBox*> ticks_;
 };

@@ -2,6 +2,7 @@
 
 #include "core/print/printing.h"
 #include "core/rules/context.h"
+#include "core/ui/amountbox.h"
 #include "core/ui/busy.h"
 #include "core/ui/choicebox.h"
 #include "core/ui/dialogs.h"
@@ -95,7 +96,7 @@ private:
 
     Dataset lines_ = receiptLines({});
     QString loaded_;
-    QLineEdit* number_ = new QLineEdit;
+    QLineEdit* number_ = new WholeBox;
 };
 
 class LabelForm : public ListForm {

@@ -1,5 +1,6 @@
 #include "purchase/arrivals/arrivalform.h"
 
+#include "core/ui/amountbox.h"
 #include "core/ui/dialogs.h"
 #include "documents/dialogs/dialogs.h"
 #include "masterdata/pickers/capture.h"
@@ -78,7 +79,7 @@ ArrivalForm::ArrivalForm(const ArrivalKind& kind, QWidget* parent)
 
 // One for all lines.
 void ArrivalForm::addTemperature(const QString& name, const QString& field, const QString& caption) {
-    auto* box = new QLineEdit(this);
+    auto* box = new WholeBox(this);
     box->setObjectName(name);
     box->setFixedWidth(70);
     box->setFocusPolicy(Qt::ClickFocus);

@@ -3,6 +3,7 @@
 #include "core/print/printing.h"
 #include "core/rules/context.h"
 #include "core/rules/rounding.h"
+#include "core/ui/amountbox.h"
 #include "core/ui/datagrid.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/fieldform.h"
@@ -200,7 +201,7 @@ protected:
 
 private:
     QWidget* buildHeader() {
-        number_ = new QLineEdit;
+        number_ = new WholeBox;
         number_->setObjectName("Edit_ID");
         number_->setMaxLength(prescription_.header.column("ID").width);
         SetEditable(number_, !forReview_);

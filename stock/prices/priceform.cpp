@@ -1,4 +1,5 @@
 #include "core/rules/lines.h"
+#include "core/ui/amountbox.h"
 #include "core/ui/choicebox.h"
 #include "core/ui/messages.h"
 #include "masterdata/lookup/lists.h"
@@ -99,7 +100,7 @@ private:
     }
 
     ChoiceBox *category_ = new ChoiceBox(this), *price_ = new ChoiceBox(this);
-    QLineEdit* percent_ = new QLineEdit(this);
+    QLineEdit* percent_ = new WholeBox(this);
     QPushButton *extract_, *markUp_;
 };
 

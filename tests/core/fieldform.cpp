@@ -325,6 +325,28 @@ TEST_F(Form, TheFirstClickAfterARefusalSelectsTheAmount) {
     EXPECT_EQ(head.current().number("XJS"), 3);
 }
 
+TEST_F(UiProgram, WhatIsTypedAfterAClickTakesThePlaceOfADayOrATerm) {
+    Dataset receipt = Dataset::ofTable("RKD_ZB");
+    receipt.setCurrent(receipt.append());
+    FieldForm form(&receipt, {{{.field = "RQ"},
+                               {.field = "FKQX",
+                                .kind = FieldKind::Combo,
+                                .choices = choicesOf(QStringList{"30", "360"}),
+                                .freeText = true}}});
+    receipt.current().set("RQ", QDate(2026, 12, 28));
+    receipt.current().set("FKQX", 360);
+    show(form);
+    for (const auto& [field, typed] : {std::pair("RQ", "20261201"), {"FKQX", "45"}}) {
+        QWidget* box = form.box(field);
+        auto* combo = qobject_cast<QComboBox*>(box);
+        QTest::mouseClick(combo ? combo->lineEdit() : box, Qt::LeftButton, {}, QPoint(12, box->height() / 2));
+        QTest::keyClicks(box, typed);
+        EXPECT_TRUE(form.finishEntry());
+    }
+    EXPECT_EQ(receipt.current().date("RQ"), QDate(2026, 12, 1));
+    EXPECT_EQ(receipt.current().integer("FKQX"), 45);
+}
+
 TEST_F(Form, WhatIsTypedAfterAClickTakesThePlaceOfACode) {
     auto* box = find<QLineEdit>("DWBM");
     form->focusBox("DWBM");

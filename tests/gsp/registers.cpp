@@ -118,10 +118,11 @@ void enter(QDialog& dialog, QLineEdit& box, const QString& text) {
 }
 
 QString contentOf(const QDialog& dialog) {
+    static const QRegularExpression now("\\d\\d:\\d\\d");
     QStringList texts;
     for (const auto* box : dialog.findChildren<QLineEdit*>())
         texts << box->objectName() + "=" + box->text();
-    return texts.join(' ');
+    return texts.join(' ').remove(now);
 }
 
 // LAW_SEEDS=100 tries more than the usual few.
