@@ -3,6 +3,7 @@
 #include "core/excel/excelreader.h"
 #include "core/print/tableprint.h"
 #include "core/rules/context.h"
+#include "core/ui/amountbox.h"
 #include "core/ui/busy.h"
 #include "core/ui/choicebox.h"
 #include "core/ui/excelexport.h"
@@ -244,8 +245,7 @@ private:
         const QString text = barCode_->text().trimmed();
         barCode_->clear();
         if (text.isEmpty()) {
-            quantity_->setFocus();
-            quantity_->selectAll();
+            focusWhole(quantity_);
         } else if (sheet_.scan(text, asker_)) {
             followRow();
             quantity_->setText(shownQuantity_ = "1");
@@ -284,7 +284,7 @@ private:
     CountSheet sheet_;
     WindowAsker asker_{this};
     DataGrid* grid_ = nullptr;
-    QLineEdit *barCode_ = new QLineEdit(this), *quantity_ = new QLineEdit(this);
+    QLineEdit *barCode_ = new QLineEdit(this), *quantity_ = new WholeBox(this);
     QString shownQuantity_;
     int shownRow_ = -1;
 };

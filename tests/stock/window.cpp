@@ -63,8 +63,7 @@ TEST_P(StockWindow, ACountIsSavedAsItWasJustTyped) {
         const QList<QLineEdit*> boxes = dialog.findChildren<QLineEdit*>();
         boxes[0]->setFocus(); // the bar code
         enter("6901");
-        boxes[1]->setFocus();
-        boxes[1]->selectAll();
+        QTest::mouseClick(boxes[1], Qt::LeftButton); // it holds the 1 of the scan
         QTest::keyClicks(boxes[1], "12");
         press(Qt::Key_S, Qt::AltModifier);
     };
