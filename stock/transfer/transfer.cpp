@@ -74,7 +74,7 @@ void Transfer::departmentChanged() {
 void Transfer::compareDepartments() {
     const bool stays = targetDepartment() == stockDepartment();
     const bool isAnother = std::exchange(staysInDepartment_, stays) != stays;
-    const QHash<QString, double> before = std::exchange(returnCosts_, {});
+    const auto before = std::exchange(returnCosts_, {});
     readReturnCosts(drugsIn(lines));
     if (isAnother || before != returnCosts_)
         reprice();
@@ -112,11 +112,12 @@ void Transfer::targetChanged() {
     compareDepartments();
 }
 
-// What goes back to where it came from costs there what it cost before.
+// What goes back to where it came from costs there what it cost before. Where nothing was added to that, it's
+// what it costs here, with what was bought of the same batch.
 double Transfer::priceOf(const RowView& line) const {
     const auto cost = returnCosts_.constFind(keyText({line.text("YPBM"), line.text("SCPH")}));
     if (cost != returnCosts_.cend())
-        return *cost;
+        return cost->value_or(line.number("CBJJ"));
     const QString column = priceColumn();
     const double price = column == "CBJJ" ? 0 : GetDrugPrice(column, line.text("YPBM"));
     return price != 0 ? price : line.number("CBJJ"); // few drugs have a price of every level
@@ -134,11 +135,12 @@ void Transfer::readReturnCosts(const QVariantList& drugs) {
                     out = between(here, there);
     struct Goods {
         double left = 0, cost = 0; // below zero: what went there from here
+        bool cameAtCost = true;
     };
     QHash<QString, Goods> fromThere;
     for (const QVariantList& group : inGroups(drugs)) {
         const Dataset moved = FormDM->MainConnection->select(
-            "select M.YPBM, M.SCPH, M.CBJJ, M.SL, case when " + arrives.sql +
+            "select M.YPBM, M.SCPH, M.CBJJ, M.SL, M.JE, M.DBCB, case when " + arrives.sql +
                 " then 'T' else 'F' end as YS from DBD_MX M join DBD_ZB Z on Z.ID = M.ID where M.YPBM in " +
                 marksFor(group.size()) + " and Z.SH = 'T' and ((" + in.sql + ") or (" + out.sql +
                 ")) order by Z.RQ, Z.ID",
@@ -153,8 +155,10 @@ void Transfer::readReturnCosts(const QVariantList& drugs) {
             if (came && goods.left > 0)
                 goods.cost = averageCost(before * goods.cost + (goods.left - before) * line.number("CBJJ"),
                                          goods.left);
+            goods.cameAtCost =
+                (before == 0 || goods.cameAtCost) && (!came || line.number("JE") == line.number("DBCB"));
             if (goods.left > 0)
-                returnCosts_[key] = goods.cost;
+                returnCosts_[key] = goods.cameAtCost ? std::nullopt : std::optional(goods.cost);
             else
                 returnCosts_.remove(key);
         }

@@ -63,8 +63,9 @@ private:
                   const std::function<void(const Row&, const RowView&)>& fill);
 
     bool staysInDepartment_ = false;
-    QHash<QString, double> returnCosts_; // by drug and batch, of what came from the target
-    QString level_;                      // a new transfer begins with the last one's
+    // By drug and batch, of what came from the target; without a value when nothing was added to its cost.
+    QHash<QString, std::optional<double>> returnCosts_;
+    QString level_; // a new transfer begins with the last one's
     // Of the posting that is under way.
     bool booksTarget_ = false;
     QString target_;

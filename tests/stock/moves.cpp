@@ -314,6 +314,30 @@ TEST_P(Moves, AnotherTransferIsCopiedOnceWhateverBatchesServeIt) {
     EXPECT_EQ(again.head().number("ZSL"), 6);
 }
 
+// The branch has bought the same batch for more.
+TEST_P(Moves, NothingIsEarnedOnGoodsThatCameAtTheirCost) {
+    FormDM->TransferNeedsReceipt = false;
+    for (const QString level : {"成本价", "零售价"}) {
+        Transfer transfer, back;
+        sendSix(transfer);
+        transfer.enter("SYJG", Transfer::atCost, asker);
+        ASSERT_EQ(audit(transfer), "");
+        run->execute("update KC_KCDTB set KCSL = 8, KYSL = 8, KCJE = 30, CBJJ = 3.75 "
+                     "where BMBM = '02' and SCPH = 'B1'");
+        back.startNew();
+        back.enter("DCBMBM", "02", asker);
+        back.enter("JBRBM", FormDM->UserCode, asker);
+        back.enter("SYJG", level, asker);
+        back.enter("DRBMBM", "01", asker);
+        back.enterScan("6901", asker);
+        back.enterScan("+8", asker);
+        ASSERT_EQ(audit(back), "");
+        EXPECT_EQ(sum("KCJE", "BMBM = '01'"), 24 + 30) << level.toStdString();
+        EXPECT_EQ(sum("KCJE", "BMBM = '02'"), 6);
+        ASSERT_EQ(unaudit(back) + unaudit(transfer), "");
+    }
+}
+
 TEST_P(Moves, AWholeStorehouseIsTransferred) {
     Transfer transfer;
     transfer.startNew();
