@@ -189,9 +189,10 @@ QWidget* FieldForm::makeControl(Box& box) {
         return date;
     }
     const bool isNumber = box.data.isNumber() && is.kind != FieldKind::Time;
-    auto* edit = isNumber                  ? new AmountBox
-                 : !is.nameField.isEmpty() ? new WholeBox // the code of what is named beside it
-                                           : new QLineEdit;
+    const bool isCode = !is.nameField.isEmpty(); // of what is named beside it
+    auto* edit = isNumber                               ? new AmountBox
+                 : isCode || is.kind == FieldKind::Time ? new WholeBox // a time fills its box
+                                                        : new QLineEdit;
     int characters = std::clamp(box.data.shown > 0 ? box.data.shown : box.data.width, 6, 24);
     if (is.kind == FieldKind::Time) {
         edit->setMaxLength(5);

@@ -166,6 +166,14 @@ TEST_F(Form, DayAndTimeOfAMomentAreTypedEachForItself) {
     EXPECT_EQ(enter("time", "8:05"), "2026-12-31 08:05:00");
     EXPECT_EQ(enter("time", "25:00"), "2026-12-31 08:05:00");
     EXPECT_EQ(boxes, QStringList("[时间]的值[25:00]不是合法的时间！"));
+
+    moment.setVisible(true);
+    QApplication::setActiveWindow(&moment);
+    auto* time = moment.findChild<QLineEdit*>("time");
+    QTest::mouseClick(time, Qt::LeftButton, {}, time->rect().center());
+    QTest::keyClicks(time, "07:30");
+    QTest::keyClick(time, Qt::Key_Return);
+    EXPECT_EQ(head.current().text("RQ"), "2026-12-31 07:30:00") << "in place of the time that filled the box";
 }
 
 TEST_F(Form, ItFollowsTheRowAndFiresNothing) {
