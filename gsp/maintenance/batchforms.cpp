@@ -142,7 +142,8 @@ void BatchRecordForm::reject() {
 bool BatchRecordForm::replacesSaved() const {
     for (int i = 0; i < rows_.count(); ++i)
         if (const RowView row = rows_.at(i); !row.isNew() && (row.date("RQ") != head_.current().date("RQ") ||
-                                                              row.stored("YPBM") != row.value("YPBM")))
+                                                              row.stored("YPBM") != row.value("YPBM") ||
+                                                              row.stored("SCPH") != row.value("SCPH")))
             return true;
     return false;
 }

@@ -28,7 +28,7 @@ private:
     void load(const RowView& listed); // none: a new entry
     void browse(int step);
     bool mayLeave();
-    bool replacesSaved() const; // by those of another day or drug
+    bool replacesSaved() const; // by those of another day, drug or batch
     void save();
 
     const BatchKind& kind_;

@@ -213,6 +213,31 @@ TEST_P(Maintenance, RecordsDontBecomeThoseOfAnotherDayUnasked) {
     dialogHook = nullptr;
 }
 
+TEST_P(Maintenance, ATrackedBatchDoesntTakeThePlaceOfTheOneJustSavedUnasked) {
+    int questions = 0;
+    messageBoxHook = [&](const QString&, QMessageBox::StandardButtons buttons) {
+        questions += buttons.testFlag(QMessageBox::No);
+        return QMessageBox::No;
+    };
+    QualityList list(expiryTracking);
+    dialogHook = [&](QDialog& dialog) {
+        auto* save = dialog.findChild<QPushButton*>("btSave");
+        dialog.findChild<QPushButton*>("btGetData")->click();
+        save->click();
+        const Row saved = dialog.findChild<DataGrid*>()->dataset()->at(0);
+        saved.set("CS", "退货");
+        save->click();
+        EXPECT_EQ(questions, 0);
+        saved.set("SCPH", "past");
+        save->click();
+    };
+    list.findChild<QAction*>("tbAdd")->trigger();
+    EXPECT_EQ(questions, 1);
+    EXPECT_EQ(run->value("select SCPH from GSP_JXQYPGZJL where CS = '退货'"), "0");
+    messageBoxHook = nullptr;
+    dialogHook = nullptr;
+}
+
 TEST_P(Maintenance, RecordsStayWhenTheirWindowGoesOnWithAnotherDepartment) {
     run->execute(
         "insert into BM_BM (BM, MC, FL, CC, QY_FLAG, LX) values ('02', '分店', '*', 0, 'T', '门店')");
