@@ -85,6 +85,12 @@ TEST_F(ApprovalWindow, ASupplierIsSignedForAndApproved) {
         EXPECT_FALSE(button(window, "btDelete")->isEnabled());
         button(window, "btNotOK")->click();
         EXPECT_TRUE(said().startsWith("对不起")) << "that is another right";
+
+        auto* code = window.findChild<QLineEdit*>("Edit_BM");
+        QTest::mouseClick(code, Qt::LeftButton, {}, code->rect().center());
+        QTest::keyClicks(code, "hky");
+        QTest::keyClick(code, Qt::Key_Return);
+        EXPECT_EQ(code->text(), "G1") << "the next one is typed over the last";
         window.reject();
         EXPECT_EQ(boxes, QStringList()) << "nothing is left to be saved";
     };
