@@ -157,8 +157,8 @@ QWidget* FieldForm::makeControl(Box& box) {
     if (is.kind == FieldKind::Combo) {
         auto* combo = new ChoiceBox;
         combo->setEditable(is.freeText);
-        if (is.freeText && box.data.isNumber())
-            combo->setLineEdit(new WholeBox);
+        if (is.freeText)
+            combo->setLineEdit(new WholeBox); // a batch typed after a click would join the one proposed
         if (is.freeText && box.data.width > 0)
             combo->lineEdit()->setMaxLength(box.data.width);
         if (is.freeText && box.data.names.isEmpty()) // only a name on file may be typed by its beginning

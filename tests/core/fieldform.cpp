@@ -446,8 +446,10 @@ TEST_F(UiProgram, OnlyANameOnFileIsTypedByItsBeginning) {
                                  .choices = choicesOf(is.offered),
                                  .freeText = true}}});
         show(form);
+        head.current().set(is.field, is.offered.first()); // proposed
+        form.findChild<ChoiceBox*>()->clearFocus();
         auto* box = form.findChild<QLineEdit*>();
-        box->selectAll();
+        QTest::mouseClick(box, Qt::LeftButton, {}, box->rect().center());
         QTest::keyClicks(box, is.typed);
         QTest::keyClick(box, Qt::Key_Return);
         EXPECT_EQ(head.current().text(is.field), is.stored);
