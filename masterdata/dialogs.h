@@ -67,7 +67,7 @@ inline std::function<void(QWidget* owner)> openReplenishment;
 RowView PickDrugFromResults(QWidget* owner, const Dataset& found, const QStringList& columns = {});
 // Members and suppliers that the user may not see are left out of the list.
 RowView PickPartnerFromResults(QWidget* owner, const Dataset& found);
-RowView PickBatchFromResults(QWidget* owner, const Dataset& found);
+RowView PickBatchFromResults(QWidget* owner, const Dataset& found, bool showQuantities = true);
 
 // --- records
 

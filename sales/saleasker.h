@@ -40,6 +40,9 @@ public:
         return PickDrugFromResults(owner_, found,
                                    QStringList{sale_.priceColumn()} + QStringList(showsStock, "SL"));
     }
+    RowView pickBatch(const Dataset& found) override {
+        return PickBatchFromResults(owner_, found, seesStock(sale_));
+    }
     std::optional<QString> enterCardPassword() override {
         const NormalCursor arrow;
         return InputValue(owner_, "密码验证", "请输入会员卡密码：", {}, InputMode::Masked);

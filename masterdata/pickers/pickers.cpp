@@ -204,8 +204,8 @@ std::optional<TChoiceSCPH> ChooseBatch(QWidget* owner, const QString& department
                        .cost = row.number("CBJJ")};
 }
 
-RowView PickBatchFromResults(QWidget* owner, const Dataset& found) {
-    PickerList list = batchList({}, true);
+RowView PickBatchFromResults(QWidget* owner, const Dataset& found, bool showQuantities) {
+    PickerList list = batchList({}, showQuantities);
     list.all = found;
     return chooseResult(owner, found, std::move(list));
 }

@@ -78,6 +78,22 @@ TEST_P(Counter, CustomersAreServedOneAfterTheOtherWithTheKeyboardAlone) {
     EXPECT_EQ(text("DBEdit_YS"), "12.00");
 }
 
+TEST_P(Counter, WhoMayNotSeeTheStockChoosesABatchWithoutIt) {
+    FormDM->DefaultIni.set("Public", "PH_Auto", true);
+    run->becomeEmployee("0007", {}, "'XSD1','XSD2','XSD6'", "'01'");
+    QList<bool> shown;
+    dialogHook = [&](QDialog& dialog) {
+        shown << dialog.findChild<DataGrid*>()->isShown("KYSL");
+        answerPicker(dialog, {"B2"});
+    };
+    for (const char* rights : {"", "'POS_SEE_KCSL'"}) {
+        FormDM->OtherRights = rights;
+        enter("6901");
+        QApplication::setActiveWindow(form);
+    }
+    EXPECT_EQ(shown, QList({false, true}));
+}
+
 TEST_P(Counter, AReceiptIsOfferedUntilThePrinterWorks) {
     PrintService service;
     FormDM->DefaultIni.set("POS", "DY", true);
