@@ -314,6 +314,7 @@ QString DataGrid::footerText(const QString& field) const {
 
 void DataGrid::datasetReset() {
     closeEditor(); // another row may bear the number of the edited one
+    editedRow_ = {};
     rowsRearranged();
 }
 
@@ -503,8 +504,10 @@ void DataGrid::goTo(int position, int column) {
     if (column >= 0 && column < columns_.size())
         column_ = column;
     const bool other = !(rows_->current() == row);
-    if (other)
+    if (other) {
         rows_->setCurrent(row);
+        editedRow_ = {};
+    }
     showCell();
     viewport()->update();
     if (other && moved)
@@ -521,6 +524,9 @@ bool DataGrid::step(int direction) {
             return true;
         }
     if (position + direction < 0 || position + direction >= rows_->count())
+        return false;
+    // What the entry has added behind it, as further batches and gifts, isn't what the user goes on to.
+    if (direction > 0 && pastEnd && editedLast_ && rows_->current() == editedRow_)
         return false;
     int column = direction > 0 ? 0 : int(columns_.size()) - 1;
     while (!canEdit(column))
@@ -559,7 +565,10 @@ void DataGrid::openEditor(const QString* text) {
     if (editor_ || position < 0 || !canEdit(column_) || columns_[column_].is.kind == CellKind::Check)
         return;
     const Shown& column = columns_[column_];
-    editedRow_ = rows_->at(position);
+    if (const Row row = rows_->at(position); !(row == editedRow_)) {
+        editedRow_ = row;
+        editedLast_ = position == rows_->count() - 1;
+    }
     editedColumn_ = column_;
     const bool isPick = column.is.kind == CellKind::Pick;
     openedWith_ = isPick ? editedRow_.text(column.is.field) : cellText(position, column.is.field);

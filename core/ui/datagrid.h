@@ -221,6 +221,7 @@ private:
 
     QWidget* editor_ = nullptr;
     Row editedRow_;
+    bool editedLast_ = false; // nothing stood behind it when its first cell was opened
     int editedColumn_ = 0;
     QString openedWith_;
     bool forwarding_ = false;

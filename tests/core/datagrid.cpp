@@ -94,6 +94,29 @@ TEST_F(Grid, EnterWalksThroughTheEditableCellsAndStoresEachOnce) {
     EXPECT_EQ(ends, 1);
 }
 
+TEST_F(Grid, EnterDoesntGoOnToWhatTheEntryHasAdded) {
+    int ends = 0;
+    grid.pastEnd = [&] { ++ends; };
+    grid.changed = [this](Row, const QString& field) {
+        if (field == "SL")
+            lines.append().set("YPBM", "A3");
+    };
+    const auto typeRow = [&](int position) {
+        QTest::keyClick(&grid, Qt::Key_End, Qt::ControlModifier);
+        while (lines.positionOf(lines.current()) > position)
+            QTest::keyClick(&grid, Qt::Key_Up);
+        grid.focusCell("SL");
+        type("40");
+        grid.focusCell("CKBM");
+        type("0102");
+        return lines.positionOf(lines.current());
+    };
+    EXPECT_EQ(typeRow(2), 2) << "what is typed next would take its place";
+    EXPECT_EQ(ends, 1);
+    EXPECT_EQ(typeRow(1), 2) << "corrected in between, the row below follows";
+    EXPECT_EQ(ends, 1);
+}
+
 TEST_F(Grid, ADoubleClickReplacesTheWholeNumberInAnOpenCell) {
     lines.current().set("SL", 150.75);
     grid.focusCell("SL");

@@ -91,6 +91,21 @@ TEST_P(SalesWindows, ASlipIsPaidInPartAndItsGoodsComeBack) {
     EXPECT_TRUE(record.bought.startsWith("累计消费：     12.00")) << qPrintable(record.bought);
 }
 
+TEST_P(SalesWindows, TheNextDrugTypedTakesNoBatchesPlace) {
+    run->execute("insert into KC_KCDTB (BMBM, CKBM, CKMC, YPBM, SCPH, KCSL, KYSL, KCJE, CBJJ, YXQX, YXQZ) "
+                 "values ('01', '0101', '中心仓', 'A1', 'B2', 10, 10, 80, 8, 730, ?)",
+                 {FormDM->BusinessDate.addYears(2)});
+    auto* slip = new TFormXS_XSD;
+    show(slip);
+    press(Qt::Key_A, Qt::AltModifier);
+    for (const char* text : {"6901", "", "13"}) // 10 of one batch and 3 of the other
+        enter(text);
+    while (slip->findChild<DataGrid*>()->currentField() != "YPBM")
+        enter("");
+    enter("6901");
+    EXPECT_EQ(slip->document().lines.sum("XS"), 14);
+}
+
 TEST_P(SalesWindows, EachSupervisionCodeIsAPackThatComesBack) {
     run->execute("update BM_YP set JG_FLAG = 'T' where BM = 'A1'");
     auto* back = new TFormXS_THD;
