@@ -735,8 +735,16 @@ bool DataGrid::eventFilter(QObject* watched, QEvent* event) {
     if (!editor_ || !belongsTo(watched, editor_))
         return QAbstractScrollArea::eventFilter(watched, event);
     if (event->type() == QEvent::FocusOut) {
-        if (!belongsTo(QApplication::focusWidget(), editor_) &&
-            isLeaving(this, *static_cast<QFocusEvent*>(event)))
+        const auto* out = static_cast<QFocusEvent*>(event);
+        if (belongsTo(QApplication::focusWidget(), editor_) || !isLeaving(this, *out))
+            return false;
+        if (QApplication::focusWidget() == this && out->reason() == Qt::MouseFocusReason)
+            // The click that follows comes first: it knows its row only while all of them are there.
+            QTimer::singleShot(0, editor_, [this, editor = editor_] {
+                if (editor_ == editor)
+                    finishEntry();
+            });
+        else
             finishEntry();
         return false;
     }
@@ -913,6 +921,8 @@ void DataGrid::focusOutEvent(QFocusEvent* event) {
 void DataGrid::mousePressEvent(QMouseEvent* event) {
     clickToEdit_.stop();
     const QPoint at = event->position().toPoint();
+    const int clicked = rowAt(at.y());
+    const Row row = clicked < 0 ? Row() : rows_->at(clicked); // what was typed may take away rows above it
     if (!finishEntry() || event->button() == Qt::MiddleButton)
         return;
     if (at.y() < bodyTop()) {
@@ -922,7 +932,7 @@ void DataGrid::mousePressEvent(QMouseEvent* event) {
         pressedTitle_ = resized_ < 0 ? columnAt(at.x()) : -1;
         return;
     }
-    const int position = rowAt(at.y()), column = columnAt(at.x());
+    const int position = row ? rows_->positionOf(row) : -1, column = columnAt(at.x());
     if (position < 0)
         return;
     const bool wasCurrent = position == currentPosition() && column == column_ && hasFocus();

@@ -117,6 +117,19 @@ TEST_F(Grid, EnterDoesntGoOnToWhatTheEntryHasAdded) {
     EXPECT_EQ(ends, 1);
 }
 
+TEST_F(Grid, AClickGoesToItsRowThoughTheEntryBeforeTakesAnotherAway) {
+    grid.changed = [this](Row, const QString&) { lines.remove(lines.at(1)); };
+    const Row clicked = lines.at(2);
+    lines.append();
+    grid.focusCell("SL");
+    QTest::keyClicks(&grid, "3");
+    click(2, "SL");
+    EXPECT_TRUE(lines.current() == clicked);
+    type("5");
+    EXPECT_EQ(clicked.number("SL"), 5);
+    EXPECT_EQ(lines.at(0).number("SL"), 3);
+}
+
 TEST_F(Grid, ADoubleClickReplacesTheWholeNumberInAnOpenCell) {
     lines.current().set("SL", 150.75);
     grid.focusCell("SL");
