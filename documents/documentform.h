@@ -107,7 +107,7 @@ protected:
     bool performSave(const QString& failurePrefix, const std::function<void()>& action);
     // The same for one that changes it: nothing happens while it can't be edited, and all is shown
     // afterwards.
-    void edit(const std::function<void()>& action);
+    virtual void edit(const std::function<void()>& action);
     void print();
     void focusAudit(); // the step that is left, unless it is done
 

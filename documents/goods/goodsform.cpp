@@ -99,6 +99,18 @@ void GoodsForm::showPictures() {
 
 // --- what the user enters
 
+// Where he was about to enter a drug, and the action has put one, the next scan would take its place.
+void GoodsForm::edit(const std::function<void()>& action) {
+    const auto awaitsDrug = [this] {
+        const RowView line = document().lines.current();
+        return line && line.isEmpty("YPBM") && grid()->currentField() == "YPBM";
+    };
+    const bool awaited = focusWidget() == grid() && awaitsDrug();
+    DepartmentForm::edit(action);
+    if (awaited && grid()->currentField() == "YPBM" && !awaitsDrug())
+        grid()->focusCell(document().goods.quantity);
+}
+
 void GoodsForm::enterScan() {
     const QString text = scanBox_->text().trimmed();
     if (text.isEmpty())

@@ -10,6 +10,7 @@ public:
     void review(const QString& number, const QString& word) override;
 
 protected:
+    void edit(const std::function<void()>& action) override;
     void refresh() override;
     void showCurrentLine() override;
     void focusOn(const CheckFailure& failure) override;

@@ -106,6 +106,24 @@ TEST_P(SalesWindows, TheNextDrugTypedTakesNoBatchesPlace) {
     EXPECT_EQ(slip->document().lines.sum("XS"), 14);
 }
 
+TEST_P(SalesWindows, WhatIsTypedAfterACopyReplacesNoCopiedDrug) {
+    auto* slip = new TFormXS_XSD;
+    show(slip);
+    press(Qt::Key_A, Qt::AltModifier);
+    enter("6901");
+    slip->document().enter("SK", "12", asker);
+    press(Qt::Key_F9);
+    ASSERT_EQ(lastSaid(), "审核通过成功！");
+    const QString sold = slip->document().number();
+
+    press(Qt::Key_A, Qt::AltModifier);
+    answer = [sold](QDialog& dialog) { answerPicker(dialog, {sold}); };
+    slip->findChild<QAction*>("PopupMenu1_XSD")->trigger();
+    QApplication::setActiveWindow(slip);
+    enter("4");
+    EXPECT_EQ(slip->document().lines.sum("XS"), 4);
+}
+
 TEST_P(SalesWindows, EachSupervisionCodeIsAPackThatComesBack) {
     run->execute("update BM_YP set JG_FLAG = 'T' where BM = 'A1'");
     auto* back = new TFormXS_THD;
