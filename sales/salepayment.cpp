@@ -382,10 +382,9 @@ void SalePayment::keepRequest(const Row& line, double amount, PaymentServices::R
     try {
         saveCollected();
     } catch (const Failure& failure) {
-        if (isOpen) { // nothing is asked for now
-            header.set("QQLX", QVariant());
-            header.set("QQJE", QVariant());
-        }
+        isUnasked_ = isOpen;
+        if (isOpen && !isInDoubt(failure))
+            forgetRequest();
         if (request != PaymentServices::Paid)
             throw;
         throw Failure(QString("[%1]已收款%2元，请不要重复收款！\n销售单暂时没有保存：%3")
@@ -393,14 +392,34 @@ void SalePayment::keepRequest(const Row& line, double amount, PaymentServices::R
     }
 }
 
+void SalePayment::forgetRequest() {
+    const Row header = sale_.head();
+    if (header.integer("QQLX") == PaidBy::InsuranceCard)
+        sale_.insurance.removeAll();
+    header.set("QQLX", QVariant());
+    header.set("QQJE", QVariant());
+    isUnasked_ = false;
+}
+
+// What became of a saving whose answer was lost. Once the sale is changed, nobody can tell any more.
+void SalePayment::learnSaved() {
+    const QString card = sale_.memberCard;
+    if (sale_.learnOutcome() && sale_.isAudited())
+        throw Failure("该单已审核通过，不能修改！");
+    sale_.memberCard = card;
+    if (isUnasked_)
+        forgetRequest();
+}
+
 QString SalePayment::openRequest() const {
     const RowView header = sale_.head();
-    if (header.number("QQJE") == 0)
+    if (isUnasked_ || header.number("QQJE") == 0)
         return {};
     return QString("[%1]%2元").arg(nameOf(header.integer("QQLX")), ShortestNumber(header.number("QQJE")));
 }
 
-void SalePayment::requireNoRequest() const {
+void SalePayment::requireNoRequest() {
+    learnSaved();
     if (const QString request = openRequest(); !request.isEmpty())
         throw Failure(request + "没有收到支付结果，请先核对顾客是否已经付款！");
 }
@@ -498,6 +517,11 @@ void SalePayment::reset() {
 
 // Who walks away from the till has paid nothing; a slip of the office stays as it was.
 void SalePayment::abandon() {
+    if (sale_.options.atCounter && !sale_.isAudited())
+        try {
+            learnSaved();
+        } catch (const Failure&) { // the next attempt asks again
+        }
     if (sale_.isAudited())
         return;
     if (sale_.options.atCounter)

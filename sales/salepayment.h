@@ -108,7 +108,9 @@ private:
     double leftFor(const RowView& line) const; // by all others
     double insuredAmount() const;
     bool isInsured() const;
-    void requireNoRequest() const;
+    void forgetRequest();
+    void learnSaved();
+    void requireNoRequest();
     void keepRequest(const Row& line, double amount, PaymentServices::Request request);
     void takeInsurance(const RowView& answer);
     void takeBackWriteDown();
@@ -122,5 +124,6 @@ private:
     const Dataset before_; // how it was paid
     const PaymentServices services_;
     VoucherOffer vouchers_;
-    QString filledIn_; // the method whose amount nobody has typed
+    QString filledIn_;       // the method whose amount nobody has typed
+    bool isUnasked_ = false; // the request may have been stored, but nobody was asked for money
 };

@@ -10,6 +10,7 @@
 #include "counter/shift.h"
 #include "masterdata/records/masterrecords.h"
 #include "members/list/members.h"
+#include "sales/salepayment.h"
 #include "settlement/paymentdocument.h"
 #include "standins/net/server.h"
 #include "tests/faults/unreliableline.h"
@@ -296,6 +297,54 @@ TEST_P(LostServer, WhoGoesOnInsteadIsToldWhatWasPosted) {
         ;
     form->findChild<QPushButton*>("btGD")->click();
     EXPECT_TRUE(lastSaid().contains("已经审核通过")) << "nor can it be put aside any more";
+}
+
+TEST_P(LostServer, WhoHasPaidByPhoneOrInsuranceIsServedWhicheverAnswerWasLost) {
+    int sales = 0, asked = 0;
+    PaymentServices services;
+    services.payByPhone = [&](int, double, const PaymentServices::Keep& keep) {
+        keep(PaymentServices::Open);
+        ++asked;
+        keep(PaymentServices::Paid);
+        return true;
+    };
+    services.settleInsurance = [&](const Row& answer, const std::function<void()>& keep) {
+        keep();
+        ++asked;
+        answer.set("SettlementNumber", "J1");
+        answer.set("GRZF", 0.5);
+    };
+    for (const int kind : {int(PaidBy::WeChatPay), int(PaidBy::InsuranceCard)})
+        for (const int commit : {1, 2}) // before money is asked for, and once it came
+            for (const bool delivered : {false, true}) {
+                SCOPED_TRACE(QString("%1, commit %2, %3").arg(kind).arg(commit).arg(delivered).toStdString());
+                Sale sale;
+                sale.options.atCounter = true;
+                sale.startNew();
+                sale.enterScan("6903", asker);
+                const auto pay = [&] {
+                    SalePayment payment(sale, services);
+                    const auto ask = [&] {
+                        kind == PaidBy::WeChatPay ? void(payment.payByPhone(kind))
+                                                  : payment.settleInsurance();
+                    };
+                    line.breakAtCommit(commit, delivered);
+                    EXPECT_NE(refusalOf(ask), "");
+                    EXPECT_NE(refusalOf([&] { payment.finish(); }), "") << "it is still away";
+                    line.mend();
+                    if (commit == 1)
+                        ask();
+                    const Row cash = payment.lines.find({{"LX", PaidBy::Cash}});
+                    cash.set("SK", payment.due() - payment.received() + cash.number("SK"));
+                    payment.amountChanged(cash);
+                    payment.finish();
+                    return true;
+                };
+                EXPECT_EQ(refusalOf([&] { checkOut(sale, asker, pay); }), "");
+                EXPECT_EQ(asked, ++sales) << "he pays once";
+                EXPECT_EQ(stored("select count(*) from XSD_ZB where SH = 'T' and WJS = 0 and QQJE is null"),
+                          sales);
+            }
 }
 
 TEST_P(LostServer, AReturnIsPostedWithTheCommitThatStoresIt) {
