@@ -6,6 +6,9 @@
 #include "tests/support/run.h"
 
 #include <QAction>
+#include <QApplication>
+#include <QLineEdit>
+#include <QTest>
 
 namespace {
 
@@ -50,6 +53,14 @@ TEST_P(Climate, NobodyReadsTomorrowsThermometer) {
     EXPECT_EQ(refusal(1, "18"), "[日期]不能晚于今天！");
     EXPECT_EQ(refusal(1, ""), "") << "mistakes of before can go";
     EXPECT_EQ(refusal(-1, "18"), "");
+
+    form.show();
+    QApplication::setActiveWindow(&form);
+    auto* year = form.findChild<ChoiceBox*>("ComboBox1");
+    grid->setFocus();
+    QTest::mouseClick(year->lineEdit(), Qt::LeftButton, {}, year->lineEdit()->rect().center());
+    QTest::keyClicks(year->lineEdit(), "2024");
+    EXPECT_EQ(year->currentText(), "2024") << "in place of the other";
 }
 
 } // namespace
