@@ -475,6 +475,13 @@ QString DataGrid::currentField() const {
     return column_ < columns_.size() ? columns_[column_].is.field : QString();
 }
 
+void DataGrid::setCurrentField(const QString& field) {
+    if (const int column = indexOf(field); column >= 0)
+        column_ = column;
+    showCell();
+    viewport()->update();
+}
+
 void DataGrid::focusCell(const QString& field) {
     const int column = indexOf(field);
     if (editor_ && column == editedColumn_ && rows_->current() == editedRow_)

@@ -100,8 +100,9 @@ public:
 
     // --- the current cell
     QString currentField() const;
-    void focusCell(const QString& field); // in the current row, with the keyboard focus
-    void edit();                          // opens the current cell
+    void focusCell(const QString& field);       // in the current row, with the keyboard focus
+    void setCurrentField(const QString& field); // wherever the focus is
+    void edit();                                // opens the current cell
     bool finishEntry(); // stores what is being typed; false when it was refused. Commands call it first.
     void pressButton(); // of the current cell; what is being typed there gives way to what is picked
 

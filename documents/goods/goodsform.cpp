@@ -99,16 +99,18 @@ void GoodsForm::showPictures() {
 
 // --- what the user enters
 
-// Where he was about to enter a drug, and the action has put one, the next scan would take its place.
+// The cursor doesn't stay on a drug that the action has put there: what is typed next would replace it.
 void GoodsForm::edit(const std::function<void()>& action) {
-    const auto awaitsDrug = [this] {
-        const RowView line = document().lines.current();
-        return line && line.isEmpty("YPBM") && grid()->currentField() == "YPBM";
-    };
-    const bool awaited = focusWidget() == grid() && awaitsDrug();
+    const RowView before = document().lines.current();
+    const QString drug = before ? before.text("YPBM") : QString();
     DepartmentForm::edit(action);
-    if (awaited && grid()->currentField() == "YPBM" && !awaitsDrug())
-        grid()->focusCell(document().goods.quantity);
+    const RowView line = document().lines.current();
+    if (!line || line.isEmpty("YPBM") || (line == before && line.text("YPBM") == drug) ||
+        grid()->currentField() != "YPBM")
+        return;
+    const bool lacksBatch =
+        grid()->isShown("SCPH") && line.isEmpty("SCPH") && (!line.has("CB") || line.text("CB") == "A");
+    grid()->setCurrentField(lacksBatch ? "SCPH" : document().goods.quantity);
 }
 
 void GoodsForm::enterScan() {
@@ -126,7 +128,7 @@ void GoodsForm::leaveScanBox() {
 void GoodsForm::lineButton(const Row& line, const QString& field) {
     if (field == "YPBM") {
         document().requireHeaderForDrugs();
-        enterPickedDrugs(pickDrugs());
+        edit([this] { enterPickedDrugs(pickDrugs()); });
     } else if (field == "CKBM") {
         document().requireDrug(line);
         if (const auto storehouse = ChooseStorehouse(this, document().stockDepartment()))

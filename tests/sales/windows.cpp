@@ -106,12 +106,15 @@ TEST_P(SalesWindows, TheNextDrugTypedTakesNoBatchesPlace) {
     EXPECT_EQ(slip->document().lines.sum("XS"), 14);
 }
 
-TEST_P(SalesWindows, WhatIsTypedAfterACopyReplacesNoCopiedDrug) {
+TEST_P(SalesWindows, WhatIsTypedAfterACopyOrAScanReplacesNoDrug) {
     auto* slip = new TFormXS_XSD;
     show(slip);
     press(Qt::Key_A, Qt::AltModifier);
-    enter("6901");
-    slip->document().enter("SK", "12", asker);
+    slip->findChild<QWidget*>("Edit_Codebar")->setFocus();
+    for (const char* text : {"6901", "", "5"}) // without a further scan, Enter goes to the lines
+        enter(text);
+    EXPECT_EQ(slip->document().lines.sum("XS"), 5);
+    slip->document().enter("SK", "60", asker);
     press(Qt::Key_F9);
     ASSERT_EQ(lastSaid(), "审核通过成功！");
     const QString sold = slip->document().number();
