@@ -515,13 +515,18 @@ void SalePayment::reset() {
     offerMethods();
 }
 
-// Who walks away from the till has paid nothing; a slip of the office stays as it was.
-void SalePayment::abandon() {
+// While the sale is still what was saved: amid an entry it mustn't be read again.
+void SalePayment::leave() {
     if (sale_.options.atCounter && !sale_.isAudited())
         try {
             learnSaved();
         } catch (const Failure&) { // the next attempt asks again
         }
+    abandon();
+}
+
+// Who walks away from the till has paid nothing; a slip of the office stays as it was.
+void SalePayment::abandon() {
     if (sale_.isAudited())
         return;
     if (sale_.options.atCounter)

@@ -98,6 +98,7 @@ public:
 
     void reset();
     void finish();
+    void leave(); // the dialog, without paying
     void abandon();
 
 private:

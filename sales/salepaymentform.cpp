@@ -284,6 +284,6 @@ bool AssignSalePayment(QWidget* owner, SalePayment& payment,
     TFormAssignJE2 dialog(owner, payment, showReceived);
     if (runDialog(dialog))
         return true;
-    payment.abandon();
+    payment.leave();
     return false;
 }

@@ -745,14 +745,15 @@ bool DataGrid::eventFilter(QObject* watched, QEvent* event) {
         const auto* out = static_cast<QFocusEvent*>(event);
         if (belongsTo(QApplication::focusWidget(), editor_) || !isLeaving(this, *out))
             return false;
-        if (QApplication::focusWidget() == this && out->reason() == Qt::MouseFocusReason)
+        if (QApplication::focusWidget() == this && out->reason() == Qt::MouseFocusReason) {
             // The click that follows comes first: it knows its row only while all of them are there.
             QTimer::singleShot(0, editor_, [this, editor = editor_] {
                 if (editor_ == editor)
                     finishEntry();
             });
-        else
-            finishEntry();
+            return true; // a day or a list would end its entry by itself, before the click
+        }
+        finishEntry();
         return false;
     }
     if (event->type() != QEvent::KeyPress)

@@ -130,6 +130,19 @@ TEST_F(Grid, AClickGoesToItsRowThoughTheEntryBeforeTakesAnotherAway) {
     EXPECT_EQ(lines.at(0).number("SL"), 3);
 }
 
+TEST_F(Grid, AClickElsewhereLeavesTheRefusalOfADayToTheGrid) {
+    QStringList said;
+    const QScopeGuard reset([before = messageBoxHook] { messageBoxHook = before; });
+    messageBoxHook = [&](const QString& text, QMessageBox::StandardButtons) {
+        said << text;
+        return QMessageBox::Ok;
+    };
+    grid.focusCell("YXQZ");
+    QTest::keyClicks(&grid, "20280230");
+    click(2, "SL");
+    EXPECT_EQ(said, QStringList("[有效期至]的值[20280230]不是合法的日期！")) << "once";
+}
+
 TEST_F(Grid, ADoubleClickReplacesTheWholeNumberInAnOpenCell) {
     lines.current().set("SL", 150.75);
     grid.focusCell("SL");

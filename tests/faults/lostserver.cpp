@@ -299,6 +299,18 @@ TEST_P(LostServer, WhoGoesOnInsteadIsToldWhatWasPosted) {
     EXPECT_TRUE(lastSaid().contains("已经审核通过")) << "nor can it be put aside any more";
 }
 
+TEST_P(LostServer, WhatIsScannedAfterALostAnswerIsNotSilentlyDropped) {
+    enter("6903");
+    line.breakAtCommit(2, true);
+    finish();
+    while (!lastSaid().isEmpty())
+        ;
+    line.mend();
+    enter("6903");
+    finish();
+    EXPECT_TRUE(lastSaid().contains("没有计入"));
+}
+
 TEST_P(LostServer, WhoHasPaidByPhoneOrInsuranceIsServedWhicheverAnswerWasLost) {
     int sales = 0, asked = 0;
     PaymentServices services;
