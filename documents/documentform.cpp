@@ -320,6 +320,8 @@ void DocumentForm::followGrid() {
         showCurrentLine();
     };
     grid_->moved = [this] { showCurrentLine(); };
+    if (document_->takesTypedLines() && document_->kind.lines->key == layout_.firstCell)
+        grid_->beginsRow = layout_.firstCell;
     grid_->pastEnd = [this] {
         if (canEdit() && document_->takesTypedLines())
             addLine();

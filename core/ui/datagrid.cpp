@@ -314,7 +314,7 @@ QString DataGrid::footerText(const QString& field) const {
 
 void DataGrid::datasetReset() {
     closeEditor(); // another row may bear the number of the edited one
-    editedRow_ = {};
+    editedRow_ = chosenRow_ = {};
     rowsRearranged();
 }
 
@@ -510,6 +510,8 @@ void DataGrid::goTo(int position, int column) {
     const Row row = rows_->at(position);
     if (column >= 0 && column < columns_.size())
         column_ = column;
+    chosenRow_ = row;
+    chosenColumn_ = column_;
     const bool other = !(rows_->current() == row);
     if (other) {
         rows_->setCurrent(row);
@@ -539,6 +541,8 @@ bool DataGrid::step(int direction) {
     while (!canEdit(column))
         column += direction;
     goTo(position + direction, column);
+    if (direction > 0)
+        chosenRow_ = {};
     return true;
 }
 
@@ -589,6 +593,15 @@ void DataGrid::openEditor(const QString* text) {
     placeEditor();
     editor_->show();
     editor_->setFocus();
+}
+
+void DataGrid::typeInto(const QString& text) {
+    const Row row = rows_ ? rows_->current() : Row();
+    const bool isChosen = row == chosenRow_ && column_ == chosenColumn_;
+    if (row && !isChosen && pastEnd && !editor_ && currentField() == beginsRow && canEdit(column_) &&
+        !row.isEmpty(beginsRow))
+        attempt(this, {}, pastEnd);
+    openEditor(&text);
 }
 
 QWidget* DataGrid::listEditor(const Shown& column, const QString* text) {
@@ -808,7 +821,7 @@ void DataGrid::keyPressEvent(QKeyEvent* event) {
         return QGuiApplication::clipboard()->setText(cellText(position, currentField()));
     if (event->matches(QKeySequence::Paste)) {
         const QString pasted = QGuiApplication::clipboard()->text().section('\n', 0, 0).trimmed();
-        return openEditor(&pasted);
+        return typeInto(pasted);
     }
     if (multiSelect_ && event->matches(QKeySequence::SelectAll)) {
         for (int i = 0; i < rows_->count(); ++i)
@@ -829,7 +842,7 @@ void DataGrid::keyPressEvent(QKeyEvent* event) {
     const QString text = erases ? QString() : event->text();
     if (!canEdit(column_) || isCheck || (!erases && (text.isEmpty() || !text.at(0).isPrint())))
         return event->ignore();
-    openEditor(&text);
+    erases ? openEditor(&text) : typeInto(text);
     if (editor_ && columns_[column_].is.kind == CellKind::Pick && !columns_[column_].is.freeText)
         QCoreApplication::sendEvent(editor_, event); // the list looks for what is typed
 }
@@ -890,8 +903,7 @@ bool DataGrid::navigate(const QKeyEvent& event) {
 void DataGrid::inputMethodEvent(QInputMethodEvent* event) {
     if (event->preeditString().isEmpty() && event->commitString().isEmpty())
         return event->ignore();
-    const QString nothing;
-    openEditor(&nothing);
+    typeInto({});
     if (editor_)
         QCoreApplication::sendEvent(editor_, event);
 }

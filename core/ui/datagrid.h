@@ -74,6 +74,8 @@ public:
     std::function<void()> moved;                                  // the user went to another row
     std::function<void()> entered; // Enter, where it goes elsewhere than to the next editable cell
     std::function<void()> pastEnd; // Enter behind the last editable cell: most windows append a row
+    // What is typed into this column goes on a new row, unless the user chose to replace what is there.
+    QString beginsRow;
     // An invalid colour stands for the usual one.
     std::function<QColor(const RowView& row, const QString& field)> cellColour;
     std::function<QColor(const RowView& row, const QString& field)> textColour;
@@ -181,6 +183,7 @@ private:
     void offerLayoutEditor(const QPoint& at);
 
     void openEditor(const QString* text = nullptr);
+    void typeInto(const QString& text);
     QWidget* listEditor(const Shown& column, const QString* text);
     QWidget* textEditor(const Shown& column, const QString* text);
     void placeEditor();
@@ -222,6 +225,8 @@ private:
 
     QWidget* editor_ = nullptr;
     Row editedRow_;
+    Row chosenRow_; // where the user went himself, other than by Enter from the row above
+    int chosenColumn_ = -1;
     bool editedLast_ = false; // nothing stood behind it when its first cell was opened
     int editedColumn_ = 0;
     QString openedWith_;

@@ -117,6 +117,39 @@ TEST_F(Grid, EnterDoesntGoOnToWhatTheEntryHasAdded) {
     EXPECT_EQ(ends, 1);
 }
 
+TEST_F(Grid, OnlyACodeThatTheUserHasGoneToIsReplacedByTyping) {
+    grid.beginsRow = "YPBM";
+    grid.pastEnd = [this] {
+        lines.setCurrent(lines.append());
+        grid.focusCell("YPBM");
+    };
+    const auto codes = [this] {
+        QStringList all;
+        for (int i = 0; i < lines.count(); ++i)
+            all << lines.at(i).text("YPBM");
+        return all;
+    };
+    QStringList expected = codes();
+    click(0, "CKBM");
+    type("0102"); // corrected, and on to the row below
+    type("N1");
+    EXPECT_EQ(codes(), expected << "N1");
+    click(1, "YPBM");
+    lines.remove(lines.at(1));
+    expected.removeAt(1);
+    type("N2");
+    EXPECT_EQ(codes(), expected << "N2");
+    click(1, "YPBM");
+    type("N3");
+    expected[1] = "N3";
+    EXPECT_EQ(codes(), expected);
+    for (int i = 0; i < 2; ++i) // back from the quantity
+        QTest::keyClick(&grid, Qt::Key_Left);
+    type("N4");
+    expected[1] = "N4";
+    EXPECT_EQ(codes(), expected);
+}
+
 TEST_F(Grid, AClickGoesToItsRowThoughTheEntryBeforeTakesAnotherAway) {
     grid.changed = [this](Row, const QString&) { lines.remove(lines.at(1)); };
     const Row clicked = lines.at(2);

@@ -258,7 +258,7 @@ TEST_P(ScannerTest, ACashierWithoutTheRightReplacesNoDrug) {
     open(new TFormXS_XSD_POS(nullptr));
     scan(codes[0]);
     auto* grid = form->findChild<DataGrid*>();
-    grid->focusCell("YPBM");
+    QTest::mouseClick(grid->viewport(), Qt::LeftButton, {}, grid->cellRect(0, "YPBM").center());
     enter("N1");
     EXPECT_TRUE(lastSaid().contains("前台删除药品"));
     EXPECT_EQ(lines().at(0).text("YPBM"), "M1");

@@ -127,6 +127,39 @@ TEST_P(SalesWindows, WhatIsTypedAfterACopyOrAScanReplacesNoDrug) {
     EXPECT_EQ(slip->document().lines.sum("XS"), 4);
 }
 
+TEST_P(SalesWindows, TheNextDrugTypedAfterACorrectionReplacesNone) {
+    auto* slip = new TFormXS_XSD;
+    show(slip);
+    press(Qt::Key_A, Qt::AltModifier);
+    auto* grid = slip->findChild<DataGrid*>();
+    Dataset& lines = slip->document().lines;
+    const auto toNextLine = [&] {
+        while (grid->currentField() != "YPBM")
+            enter("");
+    };
+    for (const char* quantity : {"4", "2", "1"}) {
+        for (const char* text : {"6901", "", quantity})
+            enter(text);
+        toNextLine();
+    }
+    press(Qt::Key_S, Qt::AltModifier);
+    ASSERT_EQ(lastSaid(), "保存成功！");
+    enter("6901");
+    EXPECT_EQ(lines.sum("XS"), 8) << "saved in between";
+
+    lines.setCurrent(lines.at(0));
+    grid->focusCell("XS");
+    enter("3");
+    toNextLine();
+    enter("6901");
+    EXPECT_EQ(lines.sum("XS"), 8) << "a quantity corrected";
+
+    QTest::mouseClick(grid->viewport(), Qt::LeftButton, {}, grid->cellRect(0, "YPBM").center());
+    slip->findChild<QPushButton*>("btDeleteLine")->click();
+    enter("6901");
+    EXPECT_EQ(lines.sum("XS"), 6) << "a line taken out";
+}
+
 TEST_P(SalesWindows, EachSupervisionCodeIsAPackThatComesBack) {
     run->execute("update BM_YP set JG_FLAG = 'T' where BM = 'A1'");
     auto* back = new TFormXS_THD;
