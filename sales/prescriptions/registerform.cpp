@@ -235,6 +235,7 @@ private:
         grid_->changed = [this](Row, const QString&) { showStock(); };
         grid_->moved = [this] { showStock(); };
         grid_->buttonPressed = [this](Row, const QString&) { perform({}, [this] { pickDrugs(); }); };
+        grid_->beginsRow = "YPBM";
         grid_->pastEnd = [this] { addLine(); };
         return grid_;
     }
@@ -245,7 +246,10 @@ private:
             whileEditable_ << addButton(row, name, text, [this, run] { perform({}, run); });
         };
         add("btAddLine", "添加行", [this] { addLine(); });
-        add("btDeleteLine", "删除行", [this] { prescription_.removeLine(prescription_.lines.current()); });
+        add("btDeleteLine", "删除行", [this] {
+            prescription_.removeLine(prescription_.lines.current());
+            grid_->setFocus(); // else the Enter of the next scan would delete another one
+        });
         stock_ = new QLineEdit;
         stock_->setObjectName("Edit_KCSL");
         stock_->setAlignment(Qt::AlignRight);
@@ -424,9 +428,11 @@ private:
         if (!prescription_.canEdit())
             return;
         requireFilled(prescription_.head(), "BMBM", "部门");
-        prescription_.takeDrugs(
-            ChooseStockDrugs(this, {.department = prescription_.stockDepartment(), .priceColumn = "LSJ"}),
-            asker_);
+        const QStringList drugs =
+            ChooseStockDrugs(this, {.department = prescription_.stockDepartment(), .priceColumn = "LSJ"});
+        prescription_.takeDrugs(drugs, asker_);
+        if (!drugs.isEmpty()) // what is typed next would replace the last one
+            grid_->setCurrentField("SL");
     }
 
     bool save() {

@@ -15,6 +15,7 @@
 #include "sales/sale.h"
 #include "sales/salesreturn.h"
 #include "tests/support/documents/documenttest.h"
+#include "tests/support/pickers.h"
 #include "tests/support/refusal.h"
 #include "tests/support/standins.h"
 
@@ -805,6 +806,31 @@ TEST_P(Prescriptions, OnlyAnEnabledPharmacistWithHisPasswordPassesOne) {
                                  "您在[基础资料->员工资料]中的[职称]是[执业中药师],不能审核非中药处方！",
                                  "密码错,请重新填写！"}));
     EXPECT_EQ(stored(number, "SFZT, SFYS"), "4|林");
+}
+
+TEST_P(Prescriptions, TheNextDrugReplacesAndDeletesNoOther) {
+    const QString number = registered({{"A1", 2}, {"A2", 1}, {"A2", 5}});
+    dialogHook = [](QDialog& dialog) {
+        if (dialog.objectName() != "TFormXS_CF_Add")
+            return answerPicker(dialog, {"A2"});
+        auto* grid = dialog.findChild<DataGrid*>("DBGridEh1");
+        const auto scan = [&dialog](const char* text) {
+            QTest::keyClicks(dialog.focusWidget(), text);
+            QTest::keyClick(dialog.focusWidget(), Qt::Key_Return);
+        };
+        QTest::mouseClick(grid->viewport(), Qt::LeftButton, {}, grid->cellRect(0, "YPBM").center());
+        auto* remove = dialog.findChild<QPushButton*>("btDeleteLine");
+        remove->setFocus();
+        remove->click();
+        scan("A1");
+        QTest::mouseClick(grid->viewport(), Qt::LeftButton, {}, grid->cellRect(0, "YPBM").center());
+        grid->pressButton();
+        scan("3"); // of the one that was picked
+        press(dialog, "btSave");
+    };
+    ShowPrescription(nullptr, number);
+    EXPECT_EQ(said, QStringList("保存成功！"));
+    EXPECT_EQ(stored(number, "YPBM, SL", "CFD_MX"), "A2|3|A2|5|A1|1");
 }
 
 TEST_P(Prescriptions, TheReviewListLeadsThroughARemoteReview) {
