@@ -34,6 +34,15 @@ struct Moves : DocumentTest {
         transfer.enterScan("+6", asker);
         transfer.enter("SYJG", "零售价", asker);
     }
+    void sendBack(Transfer& back, const QString& level, int quantity) {
+        back.startNew();
+        back.enter("DCBMBM", "02", asker);
+        back.enter("JBRBM", FormDM->UserCode, asker);
+        back.enter("SYJG", level, asker);
+        back.enter("DRBMBM", "01", asker);
+        back.enterScan("6901", asker);
+        back.enterScan("+" + QString::number(quantity), asker);
+    }
 };
 INSTANTIATE_ON_BOTH(Moves);
 
@@ -257,13 +266,7 @@ TEST_P(Moves, GoodsThatComeBackCostWhatTheyCostBefore) {
         ASSERT_EQ(audit(transfer), "");
         EXPECT_EQ(sum("KCJE", "BMBM = '02'"), 72);
         EXPECT_EQ(sum("KCSL", "BMBM = '02' and HWBH = 'A9'"), 6) << "the drug's own shelf";
-        back.startNew();
-        back.enter("DCBMBM", "02", asker);
-        back.enter("JBRBM", FormDM->UserCode, asker);
-        back.enter("SYJG", level, asker);
-        back.enter("DRBMBM", "01", asker);
-        back.enterScan("6901", asker);
-        back.enterScan("+6", asker);
+        sendBack(back, level, 6);
         ASSERT_EQ(audit(back), "");
         EXPECT_EQ(sum("KCJE", "BMBM = '01'"), 40) << level.toStdString();
         ASSERT_EQ(unaudit(back), "");
@@ -324,13 +327,7 @@ TEST_P(Moves, NothingIsEarnedOnGoodsThatCameAtTheirCost) {
         ASSERT_EQ(audit(transfer), "");
         run->execute("update KC_KCDTB set KCSL = 8, KYSL = 8, KCJE = 30, CBJJ = 3.75 "
                      "where BMBM = '02' and SCPH = 'B1'");
-        back.startNew();
-        back.enter("DCBMBM", "02", asker);
-        back.enter("JBRBM", FormDM->UserCode, asker);
-        back.enter("SYJG", level, asker);
-        back.enter("DRBMBM", "01", asker);
-        back.enterScan("6901", asker);
-        back.enterScan("+8", asker);
+        sendBack(back, level, 8);
         ASSERT_EQ(audit(back), "");
         EXPECT_EQ(sum("KCJE", "BMBM = '01'"), 24 + 30) << level.toStdString();
         EXPECT_EQ(sum("KCJE", "BMBM = '02'"), 6);
