@@ -574,11 +574,13 @@ bool GoodsDocument::ask(Posting posting, Asker& asker) {
         goToLine(refusal.line);
         throw;
     }
+    const int current = lines.positionOf(lines.current());
     for (const StockQuestion& question : std::as_const(questions)) {
         goToLine(question.line);
         if (!asker.confirm(question.text))
             return false;
     }
+    goToLine(current); // who gives up the payment goes on with the line that he entered last
     return posting == Posting::Unaudit || acceptsFindings(posting, asker);
 }
 

@@ -267,6 +267,22 @@ TEST_P(Checkout, ABatchThatOthersSellOutMeanwhileIsReplacedAtNoOtherPrice) {
               "落单后，当前行药品的可用库存数量(0)将为负数！");
 }
 
+TEST_P(Checkout, WhoGivesUpPayingGoesOnWithWhatHeScannedLast) {
+    run->execute("update BM_YP set JXQX = 180 where BM = 'A1'");
+    run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, YXQX, YXQZ, KCSL, KYSL, KCJE, CBJJ) "
+                 "values ('01', '0101', 'A1', 'B1', 730, ?, 9, 9, 9, 1)",
+                 {FormDM->BusinessDate.addDays(20)});
+    sale->enterScan("6901", asker);
+    sale->enterScan("6903", asker);
+    const auto walkAway = [&] { return checkOut(*sale, asker, [] { return false; }); };
+    EXPECT_FALSE(walkAway());
+    ASSERT_EQ(asker.questions.size(), 1) << "the first one expires soon";
+    EXPECT_EQ(sale->lines.current().text("YPBM"), "M1");
+    asker.yes = false;
+    EXPECT_FALSE(walkAway());
+    EXPECT_EQ(sale->lines.current().text("YPBM"), "A1") << "which he wants to look at";
+}
+
 TEST_P(Checkout, MembersPayWithACardThatIsTheirs) {
     ASSERT_TRUE(sale->enterPartner("30001", false, asker));
     sale->enterScan("6903", asker);
