@@ -395,6 +395,8 @@ void CounterForm::runCommand(int command) {
         TFormLockScreen(this).exec();
     else if (command == 491)
         OpenCashDrawer();
+    else if (command == 801) // what is typed next is another drug, and replaces none
+        findChild<QPushButton*>("btDeleteLine")->click();
     else
         SalesForm::runCommand(command);
 }

@@ -78,6 +78,19 @@ TEST_P(Counter, CustomersAreServedOneAfterTheOtherWithTheKeyboardAlone) {
     EXPECT_EQ(text("DBEdit_YS"), "12.00");
 }
 
+TEST_P(Counter, ADrugTypedAfterALineWasDeletedReplacesNoOther) {
+    enter("6901");
+    enter("6903");
+    press(Qt::Key_E, Qt::ControlModifier);
+    press(Qt::Key_Up);
+    press(Qt::Key_D, Qt::ControlModifier);
+    enter("6901");
+    QStringList drugs;
+    for (int i = 0; i < form->document().lines.count(); ++i)
+        drugs << form->document().lines.at(i).text("YPBM");
+    EXPECT_EQ(drugs, QStringList({"M1", "A1"}));
+}
+
 TEST_P(Counter, WhoMayNotSeeTheStockChoosesABatchWithoutIt) {
     FormDM->DefaultIni.set("Public", "PH_Auto", true);
     run->becomeEmployee("0007", {}, "'XSD1','XSD2','XSD6'", "'01'");
