@@ -170,6 +170,7 @@ private:
             ShowDrugPictures(this, row.text("YPBM"), sheet_.department);
         };
         grid_->moved = [this] { followRow(); };
+        grid_->beginsRow = "YPBM";
         grid_->pastEnd = [this] { addRow(); };
     }
 
@@ -216,6 +217,7 @@ private:
         button("删除行", [this] {
             if (sheet_.rows.current())
                 sheet_.rows.remove(sheet_.rows.current());
+            grid_->setFocus(); // for the next drug
         });
         button("清空盘点准备表(&C)", [this] {
             if (Confirm(this, "您确信要清空盘点准备表吗?"))

@@ -9,6 +9,7 @@
 
 #include <QComboBox>
 #include <QLineEdit>
+#include <QPushButton>
 
 namespace {
 
@@ -70,6 +71,40 @@ TEST_P(StockWindow, ACountIsSavedAsItWasJustTyped) {
     showCountSheet(nullptr, count);
     dialogHook = nullptr;
     EXPECT_EQ(run->value("select SPSL from PDD_FB").toInt(), 12);
+}
+
+TEST_P(StockWindow, TheNextDrugCountedReplacesNone) {
+    Stocktaking count;
+    count.startNew();
+    messageBoxHook = [](const QString&, auto) { return QMessageBox::Yes; };
+    dialogHook = [](QDialog& dialog) {
+        QApplication::setActiveWindow(&dialog);
+        auto* grid = dialog.findChild<DataGrid*>();
+        const auto click = [grid](const char* field) {
+            QTest::mouseClick(grid->viewport(), Qt::LeftButton, {}, grid->cellRect(0, field).center());
+        };
+        for (const char* text : {"A1", "4", "M1", "6"})
+            enter(text);
+        click("SPSL");
+        for (const char* text : {"5", "N1", "2"})
+            enter(text);
+        click("YPBM");
+        for (auto* button : dialog.findChildren<QPushButton*>())
+            if (button->text() == "删除行") {
+                button->setFocus();
+                button->click();
+            }
+        for (const char* text : {"A1", "7"})
+            enter(text);
+        press(Qt::Key_S, Qt::AltModifier);
+    };
+    showCountSheet(nullptr, count);
+    dialogHook = nullptr;
+    const Dataset counted = FormDM->MainConnection->select("select YPBM, SPSL from PDD_FB order by XH");
+    QStringList texts;
+    for (int i = 0; i < counted.count(); ++i)
+        texts << counted.at(i).text("YPBM") + " " + counted.at(i).text("SPSL");
+    EXPECT_EQ(texts, (QStringList{"M1 6", "N1 2", "A1 7"}));
 }
 
 TEST_P(StockWindow, EnterPassesTheBatchOfADrugThatHasNone) {
