@@ -260,6 +260,32 @@ TEST_P(LedgerWindows, AMonthTypedAfterAClickTakesThePlaceOfTheOther) {
     EXPECT_EQ(month->value(), 12);
 }
 
+TEST_P(LedgerWindows, WagesTypedRowByRowLeaveTheEmployeesAlone) {
+    run->execute("delete from GZ_XM");
+    run->execute("insert into GZ_XM (XH, XM, LM) values (1, '工资', 'F1')");
+    run->execute("insert into BM_YG (BM, MC) values ('0101', '甲'), ('0102', '乙')");
+    messageBoxHook = [](const QString&, QMessageBox::StandardButtons) { return QMessageBox::Ok; };
+    TFormGZ_Main form(nullptr);
+    form.show();
+    QApplication::setActiveWindow(&form);
+    for (const char* code : {"0101", "0102"}) {
+        form.findChild<QAction*>("tbAdd")->trigger();
+        enter(code);
+        enter("3000");
+    }
+    auto* grid = form.findChild<DataGrid*>("DBGridEh1");
+    grid->dataset()->setCurrent(grid->dataset()->at(0));
+    grid->focusCell("F1");
+    enter("5000");
+    press(Qt::Key_Return); // the kind of expense
+    enter("4000");
+    form.findChild<QAction*>("tbSave")->trigger();
+    for (const auto& [code, name, wage] : {std::tuple("0101", "甲", 5000), {"0102", "乙", 4000}}) {
+        EXPECT_EQ(run->value("select MC from GZ_MX where BM = ?", {code}).toString(), name);
+        EXPECT_EQ(run->value("select F1 from GZ_MX where BM = ?", {code}).toDouble(), wage);
+    }
+}
+
 TEST_P(LedgerWindows, AFormatOfWagesBeginsWithTheirMonthAndSums) {
     TFormGZ_Main form(nullptr);
     QString proposed;
