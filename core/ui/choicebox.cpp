@@ -8,21 +8,21 @@
 #include <QKeyEvent>
 #include <QRadioButton>
 #include <QStylePainter>
+#include <QTimer>
 
 namespace {
 
 constexpr int longestSearch = 2000; // milliseconds for the next key of a code
 
-class KeyFilter : public QObject {
+class EventFilter : public QObject {
 public:
-    KeyFilter(QObject* parent, std::function<bool(const QKeyEvent&)> takes)
-        : QObject(parent), takes_(std::move(takes)) {}
-    bool eventFilter(QObject*, QEvent* event) override {
-        return event->type() == QEvent::KeyPress && takes_(static_cast<const QKeyEvent&>(*event));
-    }
+    EventFilter(QObject* parent, QEvent::Type type, std::function<bool(const QEvent&)> takes)
+        : QObject(parent), type_(type), takes_(std::move(takes)) {}
+    bool eventFilter(QObject*, QEvent* event) override { return event->type() == type_ && takes_(*event); }
 
 private:
-    const std::function<bool(const QKeyEvent&)> takes_;
+    const QEvent::Type type_;
+    const std::function<bool(const QEvent&)> takes_;
 };
 
 } // namespace
@@ -32,15 +32,29 @@ ChoiceBox::ChoiceBox(QWidget* parent) : QComboBox(parent) {
     setMaxVisibleItems(20);
     setSizeAdjustPolicy(AdjustToMinimumContentsLengthWithIcon);
     setMinimumContentsLength(4);
-    view()->installEventFilter(new KeyFilter(this, [this](const QKeyEvent& event) {
+    const auto found = std::make_shared<int>(-1); // by what was typed last into the open list
+    view()->installEventFilter(new EventFilter(this, QEvent::KeyPress, [this, found](const QEvent& event) {
+        *found = -1;
         const int shown = currentIndex();
-        if (!search(event))
+        if (!search(static_cast<const QKeyEvent&>(event)))
             return false;
         view()->setCurrentIndex(model()->index(currentIndex(), modelColumn()));
+        *found = currentIndex();
         setCurrentIndex(shown); // until the user takes what he has found
         return true;
     }));
-    connect(this, &QComboBox::activated, this, [this] {
+    // A click elsewhere takes it, too; one on another entry comes first.
+    view()->window()->installEventFilter(new EventFilter(this, QEvent::Hide, [this, found](const QEvent&) {
+        QTimer::singleShot(0, this, [this, found] {
+            if (const int typed = std::exchange(*found, -1); typed >= 0) {
+                setCurrentIndex(typed);
+                finishEntry();
+            }
+        });
+        return false;
+    }));
+    connect(this, &QComboBox::activated, this, [this, found] {
+        *found = -1;
         if (!typing_)
             finishEntry();
     });

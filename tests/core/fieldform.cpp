@@ -477,6 +477,20 @@ TEST_F(UiProgram, ATypedCodeIsFoundWhateverIsChosen) {
     QTest::keyClicks(box.view(), "01");
     EXPECT_EQ(box.view()->currentIndex().row(), 0) << "also in the opened list";
     EXPECT_EQ(box.currentIndex(), 2) << "until it is taken";
+    const auto clickElsewhere = [&] {
+        QTest::mousePress(box.view()->window(), Qt::LeftButton, {}, QPoint(-50, -50));
+        QCoreApplication::processEvents();
+    };
+    clickElsewhere();
+    EXPECT_EQ(box.value(), "01") << "as when the list isn't open";
+    box.showPopup();
+    QTest::keyClicks(box.view(), "02");
+    QTest::keyClick(box.view(), Qt::Key_Escape);
+    QCoreApplication::processEvents();
+    EXPECT_EQ(box.value(), "01");
+    box.showPopup();
+    clickElsewhere();
+    EXPECT_EQ(box.value(), "01") << "nothing was typed";
 }
 
 TEST_F(Form, WhatMayOnlyBePickedIsNeitherTypedNorPickedInALockedForm) {
