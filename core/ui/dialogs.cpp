@@ -16,6 +16,7 @@
 #include <QPlainTextEdit>
 #include <QPushButton>
 #include <QScreen>
+#include <QShortcutEvent>
 
 std::function<void(QDialog&)> dialogHook;
 
@@ -36,8 +37,26 @@ bool runDialog(QDialog& dialog) {
 
 std::function<std::optional<QString>(const QString&, const QString&)> inputValueHook;
 
+namespace {
+
+// Qt's own waits a moment after its key: what is typed meanwhile would go into the line or record before.
+class PromptButton : public QPushButton {
+public:
+    using QPushButton::QPushButton;
+
+protected:
+    bool event(QEvent* event) override {
+        if (event->type() != QEvent::Shortcut || static_cast<QShortcutEvent*>(event)->isAmbiguous())
+            return QPushButton::event(event);
+        click();
+        return true;
+    }
+};
+
+} // namespace
+
 static QPushButton* newButton(QBoxLayout* row, const QString& name, const QString& text) {
-    auto* button = new QPushButton(text);
+    auto* button = new PromptButton(text);
     button->setObjectName(name);
     row->addWidget(button);
     return button;

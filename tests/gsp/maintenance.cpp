@@ -12,7 +12,9 @@
 #include "tests/support/run.h"
 
 #include <QAction>
+#include <QApplication>
 #include <QPushButton>
+#include <QTest>
 
 namespace {
 
@@ -178,6 +180,25 @@ TEST_P(Maintenance, KeyVarietiesOfASectionAreThoseOfItsShop) {
     Dataset rows = Dataset::ofTable("GSP_YHJL");
     BatchRows(rows, "01").generate({.keyVarieties = BatchFilter::OfDepartment});
     EXPECT_EQ(rows.count(), 6);
+}
+
+TEST_P(Maintenance, WhatIsTypedRightAfterAButtonsKeyGoesWhereTheButtonLeads) {
+    dialogHook = [](QDialog& dialog) {
+        const Dataset* rows = dialog.findChild<DataGrid*>("DBGridEh1")->dataset();
+        const auto type = [](const char* text) {
+            QTest::keyClicks(QApplication::focusWidget(), text);
+            QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
+        };
+        ASSERT_TRUE(QTest::qWaitForWindowActive(&dialog));
+        type("1");
+        ASSERT_EQ(rows->count(), 6);
+        QTest::keyClick(QApplication::focusWidget(), Qt::Key_A, Qt::AltModifier);
+        type("1");
+        EXPECT_EQ(rows->count(), 12);
+        EXPECT_EQ(rows->at(0).number("KCSL"), 5) << "it was typed over the quantity before";
+    };
+    maintenanceRecords.add(nullptr);
+    dialogHook = nullptr;
 }
 
 TEST_P(Maintenance, RecordsDontBecomeThoseOfAnotherDayUnasked) {
