@@ -316,13 +316,16 @@ Dataset QualityRecord::findDrugs(const QString& text, bool isCode) const {
 void QualityRecord::takeDrug(const RowView& drug) {
     static const QHash<QString, QString> columns = {{"YPMC", "MC"},    {"YPGG", "GG"},    {"CPBZ", "BZGG"},
                                                     {"GHDW", "GHSMC"}, {"GJQY", "GHSMC"}, {"CB", "CB_FLAG"}};
-    if (!head().isEmpty("YPBM") && head().text("YPBM") != drug.text("BM")) {
+    const bool isFirst = head().isEmpty("YPBM");
+    if (!isFirst && head().text("YPBM") != drug.text("BM")) {
         forgetBatch(head());
         forgetDescribed();
     }
     head().set("YPBM", drug.text("BM"));
     for (const QString& field : kind.drug.fields)
         head().set(field, drug.value(columns.value(field, field)));
+    if (isFirst && hasOwnQuantity_)
+        return; // it was typed before the drug
     if (!kind.drug.quantity.isEmpty())
         head().set(kind.drug.quantity, 1);
     hasOwnQuantity_ = false;

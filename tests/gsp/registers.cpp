@@ -470,6 +470,21 @@ TEST_P(Registers, ARecordTakesOverWhatItsDrugSays) {
     press(list, "tbAdd");
 }
 
+TEST_P(Registers, AQuantityThatIsTypedBeforeTheDrugStays) {
+    run->execute("insert into BM_YP (BM, MC) values ('A1', '阿莫西林'), ('A2', '阿司匹林')");
+    dialogHook = [](QDialog& dialog) {
+        const auto quantityAfter = [&](const char* box, const QString& text) {
+            enter(dialog, *dialog.findChild<QLineEdit*>(box), text);
+            return static_cast<QualityForm&>(dialog).record().number("SL");
+        };
+        EXPECT_EQ(quantityAfter("SL", "8"), 8);
+        EXPECT_EQ(quantityAfter("YPBM", "A1"), 8);
+        EXPECT_EQ(quantityAfter("YPBM", "A2"), 1) << "it was that of another drug";
+    };
+    QualityList list(destructions);
+    press(list, "tbAdd");
+}
+
 TEST_P(Registers, ZeroDegreesAreATemperature) {
     QualityRecord sample(*climateSamples.record);
     sample.create();
