@@ -189,7 +189,7 @@ QWidget* FieldForm::makeControl(Box& box) {
         return date;
     }
     const bool isNumber = box.data.isNumber() && is.kind != FieldKind::Time;
-    const bool isCode = !is.nameField.isEmpty(); // of what is named beside it
+    const bool isCode = !is.nameField.isEmpty() || is.field == "YPBM"; // of what is named beside it
     auto* edit = isNumber                               ? new AmountBox
                  : isCode || is.kind == FieldKind::Time ? new WholeBox // a time fills its box
                                                         : new QLineEdit;

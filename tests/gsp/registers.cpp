@@ -31,6 +31,7 @@
 #include <QPlainTextEdit>
 #include <QPushButton>
 #include <QRandomGenerator>
+#include <QTest>
 #include <QTimer>
 #include <QToolButton>
 
@@ -465,6 +466,11 @@ TEST_P(Registers, ARecordTakesOverWhatItsDrugSays) {
         type(dialog, "SL", "0");
         click(dialog, "btSave");
         EXPECT_EQ(said.takeLast(), "[数量]不能为零！");
+        auto* code = dialog.findChild<QLineEdit*>("YPBM");
+        dialog.findChild<QLineEdit*>("SL")->setFocus();
+        QTest::mouseClick(code, Qt::LeftButton);
+        QTest::keyClicks(code, "A1");
+        EXPECT_EQ(code->text(), "A1") << "the next code joined the last";
     };
     QualityList list(recoveries);
     press(list, "tbAdd");
