@@ -10,8 +10,10 @@
 #include <QPushButton>
 #include <QTabWidget>
 
-bool mayDisable(QWidget* owner, const QString& table, const RowView& record) {
+bool mayDisable(QWidget* owner, const QString& table, const RowView& record, bool asksAlways) {
     const QString left = whatIsLeft(table, record.stored("BM").toString());
+    if (left.isEmpty() && asksAlways)
+        return Confirm(owner, QString("您确信要停用[%1]吗？").arg(record.text("MC")));
     return left.isEmpty() ||
            Confirm(owner, QString("[%1]还有%2，您确信要停用吗？").arg(record.text("MC"), left));
 }

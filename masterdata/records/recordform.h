@@ -18,8 +18,8 @@ struct RecordPage {
 // Those that a user fills in, as columns of a workbook.
 QList<GridColumn> exchangedColumns(const QList<RecordPage>& pages, const Record::Kind& kind);
 
-// Asks before a record with stock, money or points gets out of use.
-bool mayDisable(QWidget* owner, const QString& table, const RowView& record);
+// Asks before a record with stock, money or points gets out of use, or always, where a single press does it.
+bool mayDisable(QWidget* owner, const QString& table, const RowView& record, bool asksAlways = false);
 
 // Asks before a drug loses its retail price, as wherever else prices are changed: the tills would give it
 // away.

@@ -70,7 +70,7 @@ void RecordList::makeRecordCommands() {
         });
     if (kind_.enable)
         commands_->add("tbEnable", "dialog-ok-apply", "启用/停用[&Q]", [this] {
-            if (!current() || (current().flag("QY_FLAG") && !mayDisable(this, kind_.table, current())))
+            if (!current() || (current().flag("QY_FLAG") && !mayDisable(this, kind_.table, current(), true)))
                 return;
             kind_.enable(currentKey(), !current().flag("QY_FLAG"));
             refresh(currentKey());
@@ -186,14 +186,20 @@ void RecordList::search(const QString& text) {
     goToPage(1);
 }
 
+// The next one takes the place of a record that has left the list: a command given again would mean the
+// first.
 void RecordList::refresh(const QString& key) {
+    const int here = current() ? rows_.positionOf(current()) : 0;
+    const int next = here + 1 < rows_.count() ? here + 1 : here - 1;
+    const QString former = currentKey(), nextKey = next < 0 ? QString() : rows_.at(next).text(kind_.key);
     if (tree_)
         tree_->refresh(); // the records may be its groups, as departments are
     if (kind_.renew)
         kind_.renew(*grid_);
     goToPage(key.isEmpty() ? pager_->page() : pager_->pageOf(query(kind_.columns), key));
-    if (const RowView row = std::as_const(rows_).find({{kind_.key, key}}); !key.isEmpty() && row)
-        rows_.setCurrent(row);
+    for (const QString& shown : {key, former, nextKey})
+        if (const RowView row = std::as_const(rows_).find({{kind_.key, shown}}); !shown.isEmpty() && row)
+            return rows_.setCurrent(row);
 }
 
 // --- commands

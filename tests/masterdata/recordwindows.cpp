@@ -528,6 +528,18 @@ TEST_F(DrugWindow, ACommandMeansWhatWasJustTyped) {
     EXPECT_EQ(shown(), "134");
 }
 
+TEST_F(DrugWindow, TheNextRecordTakesThePlaceOfOneThatLeavesTheList) {
+    list->refresh("0103");
+    press("tbEnable");
+    EXPECT_EQ(boxes, QStringList("您确信要停用[药3]吗？")) << "a double click would go on to the next";
+    EXPECT_EQ(shown(), "145");
+    EXPECT_EQ(list->current().text("BM"), "0104");
+    press("tbDelete");
+    EXPECT_EQ(list->current().text("BM"), "0105");
+    press("tbEnable");
+    EXPECT_EQ(list->current().text("BM"), "0101") << "the last one's neighbour";
+}
+
 TEST_F(DrugWindow, PagesFollowTheRecord) {
     auto* size = list->findChild<QSpinBox*>("Edit_PageSize");
     size->setValue(2);
