@@ -2,6 +2,7 @@
 
 #include "core/rules/context.h"
 #include "core/rules/texts.h"
+#include "core/ui/amountbox.h"
 #include "core/ui/datagrid.h"
 #include "core/ui/messages.h"
 
@@ -10,7 +11,7 @@
 #include <QKeyEvent>
 
 SearchRow::SearchRow(const QStringList& fields, const QString& caption)
-    : waitsForEnter([] { return FormDM->ForcePage; }), field_(new QComboBox), text_(new QLineEdit),
+    : waitsForEnter([] { return FormDM->ForcePage; }), field_(new QComboBox), text_(new WholeBox),
       row_(new QHBoxLayout(this)) {
     field_->setObjectName("ComboBox_FilterItems");
     field_->setFocusPolicy(Qt::ClickFocus);

@@ -2,6 +2,7 @@
 
 #include "core/rules/context.h"
 #include "core/rules/rights.h"
+#include "core/ui/amountbox.h"
 #include "core/ui/busy.h"
 #include "core/ui/choicebox.h"
 #include "core/ui/commandbar.h"
@@ -354,7 +355,7 @@ void QualityList::searchAgain(const QVariant& key) {
 // --- what is found among the rows at hand
 
 void QualityList::addFinder(QHBoxLayout* row) {
-    finder_ = new QLineEdit;
+    finder_ = new WholeBox;
     finder_->setObjectName("Edit_FilterContent");
     finder_->setClearButtonEnabled(true);
     finder_->setMaximumWidth(200);
@@ -378,7 +379,7 @@ std::function<bool(const RowView&)> QualityList::finderFilter() const {
 
 void QualityList::keyPressEvent(QKeyEvent* event) {
     if (event->key() == Qt::Key_F1 && finder_)
-        finder_->setFocus();
+        finder_->setFocus(Qt::ShortcutFocusReason);
     else
         QWidget::keyPressEvent(event);
 }

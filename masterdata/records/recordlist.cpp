@@ -228,7 +228,7 @@ void RecordList::keyPressEvent(QKeyEvent* event) {
     if (event->key() == Qt::Key_Escape)
         closeWindow(this);
     else if (event->key() == Qt::Key_F1)
-        search_->setFocus();
+        search_->setFocus(Qt::ShortcutFocusReason); // which selects what was sought before
     else
         QWidget::keyPressEvent(event);
 }

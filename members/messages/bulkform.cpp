@@ -166,7 +166,8 @@ private:
         search_->changed = [this] { load(1); };
         pager_->turned = [this](int page) { load(page); };
         new QShortcut(
-            Qt::Key_F1, this, this, [this] { search_->setFocus(); }, Qt::WidgetWithChildrenShortcut);
+            Qt::Key_F1, this, this, [this] { search_->setFocus(Qt::ShortcutFocusReason); },
+            Qt::WidgetWithChildrenShortcut);
         QWidget* sum = namedButton("BitBtn1", "汇总", [this, conditions] {
             summary_ = conditions->condition();
             load(1);

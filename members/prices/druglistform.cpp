@@ -95,5 +95,6 @@ void DrugListForm::filter() {
 
 void DrugListForm::focusByKey(Qt::Key key, QWidget* control) {
     new QShortcut(
-        key, this, control, [control] { control->setFocus(); }, Qt::WidgetWithChildrenShortcut);
+        key, this, control, [control] { control->setFocus(Qt::ShortcutFocusReason); },
+        Qt::WidgetWithChildrenShortcut);
 }

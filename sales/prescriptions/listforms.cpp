@@ -1,6 +1,7 @@
 #include "sales/prescriptions/listforms.h"
 
 #include "core/rules/context.h"
+#include "core/ui/amountbox.h"
 #include "core/ui/busy.h"
 #include "core/ui/choicebox.h"
 #include "core/ui/commandbar.h"
@@ -64,7 +65,7 @@ class PrescriptionList : public QWidget {
 protected:
     PrescriptionList(const ListLook& look, const QString& department, QWidget* parent)
         : QWidget(parent), commands_(new CommandBar(this)), period_(new PeriodBar(look.dateCaption)),
-          department_(new ChoiceBox), filter_(new QLineEdit) {
+          department_(new ChoiceBox), filter_(new WholeBox) {
         setObjectName(look.name);
         setWindowTitle(look.caption);
         department_->setObjectName("DBLookupComboboxEh_BM");
@@ -111,7 +112,8 @@ protected:
 
     void focusOnKey(Qt::Key key, QWidget* box) {
         new QShortcut(
-            key, this, box, [box] { box->setFocus(); }, Qt::WidgetWithChildrenShortcut);
+            key, this, box, [box] { box->setFocus(Qt::ShortcutFocusReason); },
+            Qt::WidgetWithChildrenShortcut);
     }
 
     virtual bool isWanted(const RowView&) const { return true; }

@@ -540,6 +540,24 @@ TEST_F(DrugWindow, TheNextRecordTakesThePlaceOfOneThatLeavesTheList) {
     EXPECT_EQ(list->current().text("BM"), "0101") << "the last one's neighbour";
 }
 
+TEST_F(DrugWindow, TheNextSearchTakesThePlaceOfTheLast) {
+    show(*list);
+    auto* text = list->findChild<QLineEdit*>("Edit_FilterContent");
+    const auto search = [&](const char* code) {
+        QTest::keyClicks(QApplication::focusWidget(), code);
+        QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
+        list->grid()->setFocus();
+        text->deselect();
+    };
+    search("y4");
+    QTest::mouseClick(text, Qt::LeftButton, {}, QPoint(12, text->height() / 2));
+    search("y5");
+    EXPECT_EQ(shown(), "5");
+    QTest::keyClick(list.get(), Qt::Key_F1);
+    search("y1");
+    EXPECT_EQ(shown(), "1");
+}
+
 TEST_F(DrugWindow, PagesFollowTheRecord) {
     auto* size = list->findChild<QSpinBox*>("Edit_PageSize");
     size->setValue(2);
