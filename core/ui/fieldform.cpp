@@ -189,7 +189,8 @@ QWidget* FieldForm::makeControl(Box& box) {
         return date;
     }
     const bool isNumber = box.data.isNumber() && is.kind != FieldKind::Time;
-    const bool isCode = !is.nameField.isEmpty() || is.field == "YPBM"; // of what is named beside it
+    // Of what is named beside it, or one that is given or scanned.
+    const bool isCode = !is.nameField.isEmpty() || is.field == "BM" || is.field == "YPBM" || is.field == "TM";
     auto* edit = isNumber                               ? new AmountBox
                  : isCode || is.kind == FieldKind::Time ? new WholeBox // a time fills its box
                                                         : new QLineEdit;

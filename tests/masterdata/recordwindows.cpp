@@ -558,6 +558,20 @@ TEST_F(DrugWindow, TheNextSearchTakesThePlaceOfTheLast) {
     EXPECT_EQ(shown(), "1");
 }
 
+TEST_F(DrugWindow, ANewBarCodeIsScannedInThePlaceOfTheOldOne) {
+    run.execute("update BM_YP set TM = '6901234567892' where BM = '0101'");
+    dialogHook = [](QDialog& dialog) {
+        show(dialog);
+        auto* box = dialog.findChild<QLineEdit*>("TM");
+        QTest::mouseClick(box, Qt::LeftButton, {}, QPoint(12, box->height() / 2));
+        QTest::keyClicks(box, "6909876543218");
+        static_cast<RecordForm&>(dialog).save();
+    };
+    press("tbEdit");
+    dialogHook = nullptr;
+    EXPECT_EQ(run.value("select TM from BM_YP where BM = '0101'").toString(), "6909876543218");
+}
+
 TEST_F(DrugWindow, PagesFollowTheRecord) {
     auto* size = list->findChild<QSpinBox*>("Edit_PageSize");
     size->setValue(2);
