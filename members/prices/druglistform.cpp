@@ -54,7 +54,9 @@ DrugListForm::DrugListForm(const QString& name, const QString& caption, const QS
         search->setText({});
         filter();
     };
-    connect(tree_, &QTreeWidget::currentItemChanged, this, [this] { load(); });
+    connect(
+        tree_, &QTreeWidget::currentItemChanged, this, [this] { load(); },
+        Qt::QueuedConnection); // it may ask
     addCommand("btHZ", "view-refresh", "汇总[&H]", {}, [this] { load(); });
 }
 
@@ -77,6 +79,8 @@ void DrugListForm::arrange(const QList<QWidget*>& ownFilters, QWidget* besideCon
 }
 
 void DrugListForm::load() {
+    if (!offerSaving())
+        return;
     attempt(this, {}, [this] {
         const WaitCursor cursor;
         Condition chosen = tree_->condition();

@@ -44,7 +44,8 @@ public:
                 refuse(barCodeRefusal(text, drug.text("BM"), drug.text("MC")));
             return text;
         };
-        grid->changed = [](Row drug, const QString& field) {
+        grid->changed = [this](Row drug, const QString& field) {
+            isTyped_ = true;
             if (field == "JJ")
                 followPurchasePrice(drug);
         };
@@ -61,7 +62,15 @@ public:
 
 protected:
     bool hasUnsavedChanges() const override { return drugs.hasChanges(); }
+    bool offerSaving() override { // what [调价] has computed is computed again at any time
+        if (grid->finishEntry() && (!isTyped_ || !hasUnsavedChanges() ||
+                                    !Confirm(this, "数据没有保存，现在保存吗？", true) || save()))
+            return true;
+        departments->setValue(department_.isEmpty() ? "%" : department_); // whose prices stay
+        return false;
+    }
     Dataset read(const Condition& chosen) override {
+        isTyped_ = false;
         Condition where = chosen;
         if (marketing_->value() != "%")
             where += {"YXFL = ?", {marketing_->value()}};
@@ -117,14 +126,13 @@ private:
         return group;
     }
 
-    void save() {
+    bool save() {
         const QString question =
             department_.isEmpty() ? lostPriceQuestion(drugsWithLostPrice(drugs)) : QString();
-        if (question.isEmpty() || Confirm(this, question))
-            saveBy([this] {
-                const WaitCursor cursor;
-                savePrices(drugs, department_);
-            });
+        return (question.isEmpty() || Confirm(this, question)) && saveBy([this] {
+                   const WaitCursor cursor;
+                   savePrices(drugs, department_);
+               });
     }
 
     void adjust() {
@@ -135,6 +143,7 @@ private:
             inform(this, "调价成功！");
     }
 
+    bool isTyped_ = false;
     QString department_; // whose prices are shown; empty: those of the drugs' records
     ChoiceBox *marketing_ = new ChoiceBox, *base_ = new ChoiceBox;
     QHash<QString, QLineEdit*> percentages_;

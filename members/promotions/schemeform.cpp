@@ -74,12 +74,16 @@ private:
 
     QWidget* departmentBox() {
         auto* box = new ChoiceBox;
+        box->setObjectName("ComboBox_BM");
         box->setChoices(choicesOf(LoadDepartmentList({.withSections = false, .all = true})));
         box->setValue("%");
         box->setMinimumWidth(200);
-        connect(box, &ChoiceBox::valueChanged, this, [this, box] {
+        connect(box, &ChoiceBox::valueChanged, this, [this, box, shown = box->value()]() mutable {
+            if (!mayLeave())
+                return box->setValue(shown);
+            shown = box->value();
             attempt(this, {},
-                    [&] { static_cast<SchemeRows&>(rows()).openDepartment(schemeDepartment(box->value())); });
+                    [&] { static_cast<SchemeRows&>(rows()).openDepartment(schemeDepartment(shown)); });
         });
         return box;
     }

@@ -1,13 +1,21 @@
+#include "core/ui/choicebox.h"
 #include "core/ui/datagrid.h"
+#include "core/ui/dialogs.h"
+#include "core/ui/messages.h"
 #include "masterdata/lookup/search.h"
 #include "members/labels/labelforms.h"
 #include "members/labels/labelqueue.h"
 #include "members/prices/pricelist.h"
+#include "members/prices/pricemanager.h"
+#include "members/promotions/promotionforms.h"
 #include "members/promotions/schemes.h"
 #include "members/vouchers/voucherbatch.h"
 #include "tests/support/refusal.h"
 #include "tests/support/rows.h"
 #include "tests/support/run.h"
+
+#include <QAction>
+#include <QLineEdit>
 
 namespace {
 
@@ -57,6 +65,49 @@ TEST_P(Pricing, AnAdjustmentIsWholeAndADepartmentKeepsItsOwn) {
         drugs.at(i).set("TM", "6901");
     EXPECT_EQ(refusalOf([&] { savePrices(drugs, {}); }), "条码[6901]已被[4560-乙]使用，不能用于[456-甲]！");
     EXPECT_EQ(list("select TM from BM_YP where TM <> ''"), "");
+}
+
+TEST_P(Pricing, TypedPricesAndSchemesAreOfferedForSavingBeforeOthersTakeTheirPlace) {
+    QStringList asked;
+    messageBoxHook = [&](const QString& text, QMessageBox::StandardButtons buttons) {
+        if (buttons & QMessageBox::No)
+            asked << text;
+        return QMessageBox::Yes;
+    };
+    const auto chooseNextDepartment = [](QWidget& window, const char* name) {
+        auto* box = window.findChild<ChoiceBox*>(name);
+        box->setCurrentIndex(1);
+        emit box->activated(1);
+    };
+    const std::unique_ptr<QWidget> window(priceManager(nullptr));
+    const auto type = [grid = window->findChild<DataGrid*>()](double price) {
+        const Row drug = grid->dataset()->at(0);
+        drug.set("LSJ", price);
+        grid->changed(drug, "LSJ");
+    };
+    type(21);
+    chooseNextDepartment(*window, "ComboBox_BM");
+    EXPECT_EQ(asked, QStringList("数据没有保存，现在保存吗？"));
+    EXPECT_EQ(list("select LSJ from BM_YP where BM = '456'"), "21");
+    type(22);
+    window->findChild<QAction*>("btHZ")->trigger();
+    EXPECT_EQ(list("select LSJ from YP_Price"), "22");
+    EXPECT_EQ(asked.size(), 2);
+    window->findChild<QLineEdit*>("Edit_LSJ")->setText("30");
+    for (const char* command : {"btAdjust", "btHZ"})
+        window->findChild<QAction*>(command)->trigger();
+    EXPECT_EQ(asked.size(), 2) << "what was only computed may go";
+
+    dialogHook = [&](QDialog& dialog) {
+        dialog.findChild<QAction*>("tbAdd")->trigger();
+        dialog.findChild<DataGrid*>()->dataset()->current().set("MC", "满减");
+        chooseNextDepartment(dialog, "ComboBox_BM");
+    };
+    editSchemes(nullptr);
+    dialogHook = nullptr;
+    messageBoxHook = nullptr;
+    EXPECT_EQ(asked.size(), 3);
+    EXPECT_EQ(list("select MC from BM_ZPCX"), "满减");
 }
 
 TEST_P(Pricing, DrugsFollowTheirScheme) {
