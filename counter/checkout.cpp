@@ -16,11 +16,16 @@ void passLines(SalesDocument& document) {
 
 // Whatever would refuse the document is said, and asked, before any money changes hands.
 bool isReady(SalesDocument& document, Asker& asker) {
+    const Row current = document.lines.current();
     document.requireRight("Add");
     refuse(document.rightRefusal("OK"));
     passLines(document);
     document.check(SaveMode::BeforeAudit);
-    return document.askAboutStock(asker);
+    if (!document.askAboutStock(asker))
+        return false;
+    if (document.lines.positionOf(current) >= 0) // a batch that was sold out may have led to its line
+        document.lines.setCurrent(current);
+    return true;
 }
 
 bool acceptsArrears(const RowView& sale, Asker& asker) {

@@ -288,8 +288,9 @@ bool CounterForm::takeScan(const QString& code) {
     QWidget* dialog = QApplication::activeModalWidget();
     const QWidget* focus = QApplication::focusWidget();
     const auto refuses = [](const QWidget* place) { return place->property("refusesScans").toBool(); };
-    const bool takesText = focus && !refuses(focus) && focus->inputMethodQuery(Qt::ImEnabled).toBool() &&
-                           !focus->inputMethodHints().testFlag(Qt::ImhFormattedNumbersOnly);
+    const bool takesText = focus && (focus->property("takesScans").toBool() ||
+                                     (!refuses(focus) && focus->inputMethodQuery(Qt::ImEnabled).toBool() &&
+                                      !focus->inputMethodHints().testFlag(Qt::ImhFormattedNumbersOnly)));
     const bool isElsewhere = dialog && dialog != this;
     if (isElsewhere ? takesText && !refuses(dialog) : !sales().isOpen() && !isLate())
         return false;
@@ -315,6 +316,7 @@ bool CounterForm::takeScan(const QString& code) {
     enterTypedScan();
     enterScan(code);
     focusScanBox();
+    QTimer::singleShot(0, this, [this] { focusScanBox(); }); // leaving the salesman leads elsewhere
     return true;
 }
 
@@ -368,7 +370,8 @@ bool CounterForm::eventFilter(QObject* watched, QEvent* event) {
         return true;
     }
     if (watched == headerForm()->box("JBRBM") && event->type() == QEvent::FocusOut &&
-        isLeaving(this, *static_cast<QFocusEvent*>(event)) && sales().options.choosesSalesman)
+        isLeaving(this, *static_cast<QFocusEvent*>(event)) && sales().options.choosesSalesman &&
+        static_cast<QFocusEvent*>(event)->reason() != Qt::MouseFocusReason)
         QTimer::singleShot(0, this, [this] { offers_.first().first->setFocus(); });
     return SalesForm::eventFilter(watched, event);
 }

@@ -237,7 +237,9 @@ void TFormXS_JBD::design() {
 }
 
 void TFormXS_JBD::deleteHeld() {
-    if (LacksDocumentRight(this, "XSD", "Delete") || !Confirm(this, "您确信要删除所有被挂起的单据？"))
+    if (LacksDocumentRight(this, "XSD", "Delete") || !Confirm(this, "您确信要删除所有被挂起的单据？\n\n"
+                                                                    "您在后台录入、还没有审核的销售出库单"
+                                                                    "(包括等待审批的)也将删除！"))
         return;
     int kept = 0;
     {

@@ -78,10 +78,12 @@ ApprovalCentre::ApprovalCentre(QWidget* parent) : QWidget(parent) {
 void ApprovalCentre::refresh() {
     attempt(this, {}, [this] {
         const Dataset before = waiting_;
-        waiting_ = waitingDocuments();
-        if (const RowView was = before.current(); was && !waiting_.isEmpty())
-            if (const Row row = waiting_.find({{"LX", was.text("LX")}, {"ID", was.text("ID")}}))
-                waiting_.setCurrent(row);
+        grid_->renew([&] {
+            waiting_ = waitingDocuments();
+            if (const RowView was = before.current())
+                if (const Row same = waiting_.find({{"LX", was.text("LX")}, {"ID", was.text("ID")}}))
+                    waiting_.setCurrent(same);
+        });
     });
 }
 
@@ -95,6 +97,8 @@ void ApprovalCentre::review() {
     form.review(document.text("ID"), entry.review);
     if (form.document().isOpen())
         showModally(this, form, this->window()->size());
+    if (form.document().isAudited()) // the next one takes its place
+        waiting_.remove(waiting_.current());
     refresh();
 }
 

@@ -99,10 +99,12 @@ DepartmentForm::DepartmentForm(std::unique_ptr<DepartmentDocument> document, con
         return;
     assign_->setEnabled(false);
     connect(assign_, &QPushButton::clicked, this, [this] {
+        bool isAssigned = false;
         if (finishEntry(this))
-            perform({}, [this] { assignPayment(); });
+            perform({}, [&] { isAssigned = assignPayment(); });
         refresh();
-        focusAudit();
+        if (isAssigned)
+            focusAudit();
     });
 }
 
@@ -110,8 +112,8 @@ PaymentLines* DepartmentForm::payment() {
     return dynamic_cast<PaymentLines*>(&document());
 }
 
-void DepartmentForm::assignPayment() {
-    AssignSettlement(this, document().head(), payment()->settlement, payment()->methods());
+bool DepartmentForm::assignPayment() {
+    return AssignSettlement(this, document().head(), payment()->settlement, payment()->methods());
 }
 
 void DepartmentForm::headerButton(const QString& field) {

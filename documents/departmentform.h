@@ -30,7 +30,7 @@ protected:
     bool event(QEvent* event) override;
     void refresh() override;
     void headerButton(const QString& field) override;
-    virtual void assignPayment(); // to several accounts
+    virtual bool assignPayment(); // to several accounts; false when it was given up
 
 private:
     DepartmentDocument& ours() { return static_cast<DepartmentDocument&>(document()); }

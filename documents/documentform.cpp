@@ -588,8 +588,11 @@ void DocumentForm::post(Posting posting) {
         }
         posted = document_->post(posting, asker());
     });
-    if (!posted)
+    if (!posted) {
+        if (grid_ && focusWidget() == audit_) // else what is scanned next is lost
+            grid_->setFocus();
         return;
+    }
     (grid_ ? static_cast<QWidget*>(grid_) : number_)->setFocus(); // the pressed button is disabled now
     if (FormDM->ShowSuccessMessage)
         MsgBox(this, action + "成功！", "提示：", QMessageBox::Information);

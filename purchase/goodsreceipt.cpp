@@ -255,9 +255,13 @@ QStringList GoodsReceipt::drugsKeepingPrices() const {
     for (const QVariantList& group : inGroups(delivered)) {
         const Dataset changed = FormDM->MainConnection->select(
             "select BM, MC, JJ from BM_YP Y where BM in " + marksFor(group.size()) +
-                " and round(JJ - (select M.DJ from RKD_MX M join RKD_ZB Z on Z.ID = M.ID where M.YPBM = Y.BM "
+                " and round(JJ - coalesce((select M.DJ from RKD_MX M join RKD_ZB Z on Z.ID = M.ID where "
+                "M.YPBM = Y.BM "
                 "and M.SL > 0 and M.DJ > 0 and Z.SH = 'T' and Z.ID <> ?" +
-                isOwn + " order by Z.RQ desc, Z.ID desc, M.XH limit 1), 4) <> 0",
+                isOwn +
+                " order by Z.RQ desc, Z.ID desc, M.XH limit 1), (select M.DJ from QCKCD_MX M join "
+                "QCKCD_ZB Z on Z.ID = M.ID where M.YPBM = Y.BM and M.DJ > 0 and Z.SH = 'T' "
+                "order by Z.RQ desc, Z.ID desc, M.XH limit 1)), 4) <> 0",
             group + QVariantList{number()}, "BM_YP");
         for (int i = 0; i < changed.count(); ++i)
             if (const RowView drug = changed.at(i);

@@ -75,9 +75,9 @@ QStringList PurchaseForm::pickDrugs() {
     return ChooseDrugs(this, {.supplier = purchase().head().text("DWBM")});
 }
 
-void PurchaseForm::assignPayment() {
+bool PurchaseForm::assignPayment() {
     auto& payment = dynamic_cast<PaymentLines&>(document());
-    AssignSettlement(this, document().head(), payment.settlement, payment.methods());
+    return AssignSettlement(this, document().head(), payment.settlement, payment.methods());
 }
 
 void PurchaseForm::runCommand(int command) {

@@ -18,7 +18,7 @@ protected:
     PurchaseDocument& purchase() { return static_cast<PurchaseDocument&>(document()); }
     void refresh() override;
     QStringList pickDrugs() override;
-    void assignPayment() override;
+    bool assignPayment() override;
     void runCommand(int command) override;
 
     QMenu* addCopies();                  // of the document's sources

@@ -142,7 +142,7 @@ void CustomerDocument::takePrice(const Row& line, const SellingPrices& prices, c
     if (isMember()) { // never more than others pay
         const Price usual = prices.of("LSJ");
         const double usualPercent = percentOf(usual, usualDiscount());
-        if (usual.amount * usualPercent < price.amount * percent)
+        if (usual.amount > 0 && usual.amount * usualPercent < price.amount * percent)
             std::tie(price, percent) = std::tuple(usual, usualPercent);
     }
     if (price.amount == 0 && line.number(typedPrice()) != 0) // what has no price costs what was typed

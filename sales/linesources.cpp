@@ -218,8 +218,7 @@ QStringList Sale::notPrescribed(const Dataset& drugs) const {
     QStringList names;
     for (int i = 0; i < lines.count(); ++i) {
         const RowView line = lines.at(i);
-        const bool isEntered = !line.isEmpty("YPBM") && givenWith(line).isEmpty() &&
-                               line.text("LYLX") != "CFD" && !isOrdered(line);
+        const bool isEntered = !line.isEmpty("YPBM") && givenWith(line).isEmpty() && !isOrdered(line);
         if (isEntered && !drugs.find({{"BM", line.text("YPBM")}}) && !names.contains(line.text("YPMC")))
             names << line.text("YPMC");
     }

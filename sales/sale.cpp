@@ -50,7 +50,8 @@ void Sale::opened() {
         batches_.partAll();
     learnDeclined();
     isPaidAnew_ = false;
-    tiersOff_ = std::min(spendTiersOff(), std::max(0.0, head().number("TJE")));
+    const double noted = RoundMoney(lines.sum("CXTJ")); // by the schemes of its own day
+    tiersOff_ = std::min(noted > 0 ? noted : spendTiersOff(), std::max(0.0, head().number("TJE")));
     agreed_ = {head().number("TJE") - tiersOff_, {}};
     for (int i = 0; i < lines.count(); ++i)
         agreed_.goods[lines.at(i).text("YPBM")] = boughtOf(lines.at(i).text("YPBM")).first;
@@ -136,7 +137,10 @@ void Sale::keepAgreed(const Dataset& told, double discount) {
     for (int i = 0; i < lines.count(); ++i) {
         const Row line = lines.at(i);
         const RowView before(&told, line.id());
-        if (followsCustomer(line) && told.positionOf(before) >= 0 && before.number("HJ") < line.number("HJ"))
+        const bool hadPrice = // or it was typed as free
+            before.number(typedPrice()) > 0 || before.number("YJ_HS") > 0;
+        if (followsCustomer(line) && told.positionOf(before) >= 0 && hadPrice &&
+            before.number("HJ") < line.number("HJ"))
             line.copyFrom(before, {"YJ", "YJ_HS", "ZK", "DJ", "DJ_HS", "JE", "SE", "HJ"});
     }
     allLinesChanged();
@@ -191,7 +195,7 @@ void Sale::readPromotions() {
     if (option.flag("QCDZ_QY") && isToday && holdsRight(option.text("SYBM"), stockDepartment())) {
         discountDay_.rate = option.number("QCDZ_BL") > 0 ? option.number("QCDZ_BL") : 100;
         discountDay_.membersOnly = option.flag("QCDZ_VIP");
-        discountDay_.pointsMultiple = option.number("QCDZ_JFBS");
+        discountDay_.pointsMultiple = option.isEmpty("QCDZ_JFBS") ? 1 : option.number("QCDZ_JFBS");
     }
     if (discountDay_ == before || head().number("ZDZK") != 100) // a typed discount stays
         return;
@@ -1193,7 +1197,8 @@ void Sale::write(Posting posting) {
     if (posting == Posting::Unaudit)
         return SalesDocument::write(posting);
     followingStock([&] {
-        noteTakenOff(); // before the transaction, as a lost answer makes the lines compare with the stored ones
+        noteTakenOff(); // before the transaction, as a lost answer makes the lines compare with the stored
+                        // ones
         SalesDocument::write(posting);
     });
 }

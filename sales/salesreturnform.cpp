@@ -33,7 +33,7 @@ void TFormXS_THD::enterCodes(const Row& line) {
     enterReturnedCodes(this, salesReturn(), line);
 }
 
-void TFormXS_THD::assignPayment() {
+bool TFormXS_THD::assignPayment() {
     SalesReturn& goods = salesReturn();
     const Dataset before = goods.settlement;
     const RowView header = goods.head();
@@ -42,8 +42,10 @@ void TFormXS_THD::assignPayment() {
         !goods.sourcesOf("XSD").isEmpty() && header.isEmpty("ID_JBD") && snapped(paid - most) > 0;
     if (!goods.isAudited() && (paid == 0 || isTooMuch))
         goods.proposeRefund();
-    if (!AssignSettlement(this, goods.head(), goods.settlement, goods.methods()))
+    const bool done = AssignSettlement(this, goods.head(), goods.settlement, goods.methods());
+    if (!done)
         goods.settlement = before;
+    return done;
 }
 
 void TFormXS_THD::copySale() {

@@ -10,7 +10,7 @@ public:
 protected:
     QStringList pickDrugs() override;
     void enterCodes(const Row& line) override;
-    void assignPayment() override;
+    bool assignPayment() override;
 
 private:
     SalesReturn& salesReturn() { return static_cast<SalesReturn&>(document()); }

@@ -59,9 +59,9 @@ void TFormXS_XSD::copyFrom(const QString& code, const QString& title) {
         sale().copyLines(code, number, asker());
 }
 
-void TFormXS_XSD::assignPayment() {
+bool TFormXS_XSD::assignPayment() {
     SalePayment payment(sale());
-    AssignSalePayment(this, payment);
+    return AssignSalePayment(this, payment);
 }
 
 bool TFormXS_XSD::printNow() {

@@ -8,7 +8,7 @@ public:
     explicit TFormXS_XSD(QWidget* parent = nullptr);
 
 protected:
-    void assignPayment() override;
+    bool assignPayment() override;
     bool printNow() override;
     void audited() override;
 

@@ -83,6 +83,7 @@ void TFormJS_HXD::arrange(int which, DataGrid* grid, QHBoxLayout* tools) {
     const auto add = [&](const QString& text, const QString& name, const std::function<void()>& run) {
         auto* button = new QPushButton(text, this);
         button->setObjectName(name + QString::number(which));
+        button->setFocusPolicy(Qt::TabFocus); // or the next Enter would press it again
         tools->insertWidget(place++, button);
         setTabOrder(grid, button);
         setTabOrder(button, grid);

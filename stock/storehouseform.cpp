@@ -9,7 +9,7 @@ RowView StorehouseForm::StockAsker::pickDrug(const Dataset& found) {
     QStringList columns;
     if (const QString price = static_cast<StorehouseForm*>(owner_)->shownPrice(); !price.isEmpty())
         columns << price;
-    if (found.has("SL"))
+    if (found.has("SL") && static_cast<StorehouseForm*>(owner_)->seesStock())
         columns << "SL";
     return PickDrugFromResults(owner_, found, columns);
 }

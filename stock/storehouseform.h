@@ -13,6 +13,7 @@ protected:
     QStringList pickDrugs() override;
     void lineButton(const Row& line, const QString& field) override;
     Asker& asker() override { return asker_; }
+    virtual bool seesStock() { return true; } // at the counter customers look on
 
 private:
     // Shows drugs with their price and what the storehouse has of them.

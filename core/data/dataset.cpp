@@ -183,8 +183,8 @@ QList<Change> writeGroups(Database& server, const TableInfo& table, const QList<
 
 // --- rows
 
-// Whoever looks for a row in vain must say what that means. Should he have forgotten to, his step is given up,
-// not the program.
+// Whoever looks for a row in vain must say what that means. Should he have forgotten to, his step is given
+// up, not the program.
 static const Dataset& present(const Dataset* rows) {
     if (rows)
         return *rows;
@@ -541,6 +541,11 @@ Row Dataset::find(const Key& key) {
             }))
             return Row(this, row);
     return {};
+}
+
+void Dataset::setCurrentAt(int position) {
+    if (!isEmpty())
+        setCurrent(std::as_const(*this).at(std::clamp(position, 0, count() - 1)));
 }
 
 void Dataset::setCurrent(const RowView& row) {

@@ -120,6 +120,7 @@ public:
     Row current() { return current_ < 0 ? Row() : Row(this, current_); }
     RowView current() const { return current_ < 0 ? RowView() : RowView(this, current_); }
     void setCurrent(const RowView& row);
+    void setCurrentAt(int position); // once a row has gone, the next one takes its place
 
     void sort(const QString& field, bool descending = false);
     void setFilter(std::function<bool(const RowView&)> accepts);

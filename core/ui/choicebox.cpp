@@ -8,7 +8,6 @@
 #include <QKeyEvent>
 #include <QRadioButton>
 #include <QStylePainter>
-#include <QTimer>
 
 namespace {
 
@@ -45,12 +44,14 @@ ChoiceBox::ChoiceBox(QWidget* parent) : QComboBox(parent) {
     }));
     // A click elsewhere takes it, too; one on another entry comes first.
     view()->window()->installEventFilter(new EventFilter(this, QEvent::Hide, [this, found](const QEvent&) {
-        QTimer::singleShot(0, this, [this, found] {
+        const auto take = [this, found] {
             if (const int typed = std::exchange(*found, -1); typed >= 0) {
                 setCurrentIndex(typed);
                 finishEntry();
             }
-        });
+        };
+        // Posted, it comes before that click does, which is sent again.
+        QMetaObject::invokeMethod(this, take, Qt::QueuedConnection);
         return false;
     }));
     connect(this, &QComboBox::activated, this, [this, found] {
@@ -87,10 +88,16 @@ void ChoiceBox::setName(const QString& name) {
 QString ChoiceBox::chosen() const {
     if (!isEditable())
         return currentIndex() < 0 ? value_ : currentData().toString();
-    int index = findText(currentText(), Qt::MatchFixedString);
+    QString text = currentText();
+    // The rest was proposed; but a name that is on file stays, also where a longer one begins like it.
+    if (const QLineEdit* edit = lineEdit(); edit->selectionStart() > 0 && edit->selectionEnd() == text.size())
+        if (const QString typed = text.left(edit->selectionStart());
+            findText(typed, Qt::MatchFixedString) >= 0)
+            text = typed;
+    int index = findText(text, Qt::MatchFixedString);
     if (index < 0)
-        index = findData(currentText(), Qt::UserRole, Qt::MatchFixedString);
-    return index < 0 ? currentText() : itemData(index).toString();
+        index = findData(text, Qt::UserRole, Qt::MatchFixedString);
+    return index < 0 ? text : itemData(index).toString();
 }
 
 void ChoiceBox::finishEntry() {

@@ -208,6 +208,19 @@ void DataGrid::setFilter(const std::function<bool(const RowView&)>& accepts) {
     if (!rows_->isEmpty() && !(std::as_const(*rows_).current() == current))
         rows_->setCurrent(rows_->at(0));
 }
+
+void DataGrid::renew(const std::function<void()>& read) {
+    const QString field = sortField_;
+    const int first = verticalScrollBar()->value();
+    read();
+    if (!field.isEmpty()) {
+        rows_->sort(field, descending_);
+        sortField_ = field;
+    }
+    verticalScrollBar()->setValue(first);
+    showCell();
+}
+
 void DataGrid::setMultiSelect(bool multiSelect) {
     multiSelect_ = multiSelect;
 }
@@ -512,6 +525,7 @@ void DataGrid::goTo(int position, int column) {
         column_ = column;
     chosenRow_ = row;
     chosenColumn_ = column_;
+    chosenText_ = beginsRow.isEmpty() ? QString() : row.text(beginsRow);
     const bool other = !(rows_->current() == row);
     if (other) {
         rows_->setCurrent(row);
@@ -523,12 +537,17 @@ void DataGrid::goTo(int position, int column) {
         attempt(this, {}, moved);
 }
 
+bool DataGrid::stopsAt(int position, int column) const {
+    return canEdit(column) &&
+           !(columns_[column].is.passedWhenFilled && !rows_->at(position).isEmpty(columns_[column].is.field));
+}
+
 bool DataGrid::step(int direction) {
     const int position = currentPosition();
     if (position < 0 || !anyEditable())
         return false;
     for (int column = column_ + direction; column >= 0 && column < columns_.size(); column += direction)
-        if (canEdit(column)) {
+        if (stopsAt(position, column)) {
             goTo(position, column);
             return true;
         }
@@ -538,8 +557,10 @@ bool DataGrid::step(int direction) {
     if (direction > 0 && pastEnd && editedLast_ && rows_->current() == editedRow_)
         return false;
     int column = direction > 0 ? 0 : int(columns_.size()) - 1;
-    while (!canEdit(column))
+    while (column >= 0 && column < columns_.size() && !stopsAt(position + direction, column))
         column += direction;
+    if (column < 0 || column >= columns_.size())
+        return false;
     goTo(position + direction, column);
     if (direction > 0)
         chosenRow_ = {};
@@ -596,12 +617,18 @@ void DataGrid::openEditor(const QString* text) {
 }
 
 void DataGrid::typeInto(const QString& text) {
-    const Row row = rows_ ? rows_->current() : Row();
-    const bool isChosen = row == chosenRow_ && column_ == chosenColumn_;
-    if (row && !isChosen && pastEnd && !editor_ && currentField() == beginsRow && canEdit(column_) &&
-        !row.isEmpty(beginsRow))
-        attempt(this, {}, pastEnd);
+    beginRow();
     openEditor(&text);
+}
+
+void DataGrid::beginRow() {
+    const Row row = rows_ ? rows_->current() : Row();
+    if (!row || !pastEnd || editor_ || currentField() != beginsRow || !canEdit(column_) ||
+        row.isEmpty(beginsRow))
+        return;
+    const bool isChosen = row == chosenRow_ && column_ == chosenColumn_ && row.text(beginsRow) == chosenText_;
+    if (!isChosen)
+        attempt(this, {}, pastEnd);
 }
 
 QWidget* DataGrid::listEditor(const Shown& column, const QString* text) {
@@ -716,6 +743,7 @@ void DataGrid::pressButton() {
         return;
     const Shown& column = columns_[column_];
     if (column.is.kind == CellKind::Pick || column.data.isDate()) {
+        beginRow();
         openEditor();
         if (auto* box = qobject_cast<ChoiceBox*>(editor_))
             box->showPopup();
@@ -723,7 +751,14 @@ void DataGrid::pressButton() {
             day->showCalendar();
     } else if (buttonPressed && column.is.button != CellButton::None &&
                column.is.button != CellButton::UpDown) {
-        attempt(this, {}, [&] { buttonPressed(rows_->at(position), currentField()); });
+        const Row before = rows_->current();
+        beginRow();
+        const Row row = rows_->current();
+        attempt(this, {}, [&] { buttonPressed(row, currentField()); });
+        if (rows_ && !(row == before) && rows_->positionOf(row) >= 0 && row.isEmpty(beginsRow)) {
+            rows_->remove(row); // nothing was picked for it
+            rows_->setCurrent(before);
+        }
     }
 }
 
@@ -779,7 +814,9 @@ bool DataGrid::eventFilter(QObject* watched, QEvent* event) {
     } else if (key->key() == Qt::Key_Escape) {
         closeEditor();
     } else if (key->key() == Qt::Key_Tab || key->key() == Qt::Key_Backtab) {
-        if (finishEntry())
+        const Row row = rows_->current();
+        const int column = column_; // what was entered may have led on already
+        if (finishEntry() && rows_->current() == row && column_ == column)
             step(key->key() == Qt::Key_Tab ? 1 : -1);
     } else if ((key->key() == Qt::Key_Up || key->key() == Qt::Key_Down) && !picks &&
                !(key->modifiers() & Qt::AltModifier)) {
@@ -956,7 +993,9 @@ void DataGrid::mousePressEvent(QMouseEvent* event) {
     if (position < 0)
         return;
     const bool wasCurrent = position == currentPosition() && column == column_ && hasFocus();
+    const int first = verticalScrollBar()->value();
     goTo(position, column);
+    verticalScrollBar()->setValue(first); // or the second of two clicks would meet the next row
     if (event->button() != Qt::LeftButton || column < 0)
         return;
     select(position, event->modifiers());

@@ -30,10 +30,11 @@ struct GridColumn {
     CellButton button = CellButton::None; // a "…" in the cell, see buttonPressed
     bool asksWhenLeft = false;            // an empty cell presses its button when the user goes on in the row
     QList<Choice> choices = {};
-    bool freeText = false; // a Pick cell takes other texts too
-    int decimals = -1;     // -1: what the account set gives the field
-    QString right = {};    // only for users who hold it, as "SEE_GHS"
-    QString times = {};    // a price: the sum below it is that of the price times this field
+    bool freeText = false;         // a Pick cell takes other texts too
+    int decimals = -1;             // -1: what the account set gives the field
+    QString right = {};            // only for users who hold it, as "SEE_GHS"
+    QString times = {};            // a price: the sum below it is that of the price times this field
+    bool passedWhenFilled = false; // Enter and Tab stop only while it is empty
     bool visible = true;
     bool alignedAsNumber = false; // a text that stands for an amount
 
@@ -74,7 +75,8 @@ public:
     std::function<void()> moved;                                  // the user went to another row
     std::function<void()> entered; // Enter, where it goes elsewhere than to the next editable cell
     std::function<void()> pastEnd; // Enter behind the last editable cell: most windows append a row
-    // What is typed into this column goes on a new row, unless the user chose to replace what is there.
+    // What is typed or picked for this column goes on a new row, unless the user chose to replace what is
+    // there.
     QString beginsRow;
     // An invalid colour stands for the usual one.
     std::function<QColor(const RowView& row, const QString& field)> cellColour;
@@ -87,6 +89,8 @@ public:
     void setSortable(bool sortable); // by a click on the title; preset for grids without editable columns
     // Shows only some of its rows, in the order that a click on a title has given them.
     void setFilter(const std::function<bool(const RowView& row)>& accepts);
+    // Reads the rows anew: they stay sorted and scrolled as the user has left them.
+    void renew(const std::function<void()>& read);
     void setMultiSelect(bool multiSelect); // Ctrl, Shift and Space select more rows
     QList<Row> selectedRows();             // the current row when none is selected
     void setFrozenColumns(int count);
@@ -174,6 +178,7 @@ private:
     void showCell();
     bool canEdit(int column) const;
     bool anyEditable() const;
+    bool stopsAt(int position, int column) const;
     bool navigate(const QKeyEvent& event); // false for a key that doesn't go to another cell
     bool step(int direction);              // to the next editable cell, or back; false behind the last
     void goTo(int position, int column);   // by the user
@@ -184,6 +189,7 @@ private:
 
     void openEditor(const QString* text = nullptr);
     void typeInto(const QString& text);
+    void beginRow(); // for what is entered into beginsRow, unless the user chose to replace what is there
     QWidget* listEditor(const Shown& column, const QString* text);
     QWidget* textEditor(const Shown& column, const QString* text);
     void placeEditor();
@@ -227,6 +233,7 @@ private:
     Row editedRow_;
     Row chosenRow_; // where the user went himself, other than by Enter from the row above
     int chosenColumn_ = -1;
+    QString chosenText_;      // of beginsRow: something else may have come there since
     bool editedLast_ = false; // nothing stood behind it when its first cell was opened
     int editedColumn_ = 0;
     QString openedWith_;

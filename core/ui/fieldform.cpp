@@ -240,6 +240,8 @@ void FieldForm::show(Box& box) {
         if (edit->text() != text)
             edit->setText(text);
         edit->setCursorPosition(0);
+        if (dynamic_cast<WholeBox*>(edit) && edit->hasFocus())
+            edit->selectAll(); // what is typed next takes its place
     } else if (auto* memo = qobject_cast<QPlainTextEdit*>(box.control)) {
         if (memo->toPlainText() != text)
             memo->setPlainText(text);
@@ -386,7 +388,7 @@ QString FieldForm::readBox(const Box& box, const RowView& row, const QString& te
     if (box.is.kind != FieldKind::Time)
         moment.setDate(readDate(readEntry(box.data, box.decimals, caption, text)));
     else if (const QTime time = readTime(text); time.isValid())
-        moment.setTime(time);
+        moment = QDateTime(moment.isValid() ? moment.date() : FormDM->BusinessDate, time);
     else
         throw Failure(QString("[%1]的值[%2]不是合法的时间！").arg(caption, text));
     return bindable(moment).toString();

@@ -30,14 +30,19 @@ protected:
     bool eventFilter(QObject* watched, QEvent* event) override {
         if (event->type() != QEvent::KeyPress)
             return false;
-        if (!isEnter(*static_cast<QKeyEvent*>(event)))
+        const auto& key = *static_cast<QKeyEvent*>(event);
+        if (!isEnter(key)) {
+            digits_ = key.text().size() == 1 && key.text()[0].isDigit() ? digits_ + 1 : 0;
             return false;
+        }
+        const bool isScan = std::exchange(digits_, 0) >= 6; // which presses no button
         // The key comes here when the focused control had no use for it.
         QWidget* focus = QApplication::focusWidget();
         if (!focus || focus == watched || except_.contains(focus))
             return false;
         if (auto* button = qobject_cast<QAbstractButton*>(focus); button && !button->isCheckable()) {
-            button->click();
+            if (!isScan)
+                button->click();
             return true;
         }
         goOn(focus);
@@ -46,6 +51,7 @@ protected:
 
 private:
     const QList<QWidget*> except_;
+    int digits_ = 0; // without another key between them
 };
 
 // QLineEdit says editingFinished when the user turns to another program, and not again when he comes back and

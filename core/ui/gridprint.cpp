@@ -71,6 +71,6 @@ QHash<QString, int> ownDecimals(const DataGrid& grid) {
 }
 
 void PrintGrid(QWidget* owner, const DataGrid& grid, const QString& title, const QString& subject) {
-    PrintDataSet(owner, shownTable(grid),
+    PrintDataSet(owner, tableWithFooter(grid),
                  {.title = title, .pageHeader = subject, .landscape = true, .decimals = ownDecimals(grid)});
 }

@@ -1,6 +1,7 @@
 #include "core/ui/listing.h"
 
 #include "core/rules/context.h"
+#include "core/ui/amountbox.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/excelexport.h"
 #include "core/ui/forms.h"
@@ -48,7 +49,7 @@ private:
     QLayout* makeButtons() {
         auto* row = new QHBoxLayout;
         if (!list_.filter.value.isEmpty()) {
-            filter_ = new QLineEdit;
+            filter_ = new WholeBox;
             filter_->setObjectName("Edit1");
             connect(filter_, &QLineEdit::textChanged, this, [this] { narrow(); });
             row->addWidget(new QLabel(list_.filter.text));

@@ -51,7 +51,7 @@ GoodsForm::GoodsForm(std::unique_ptr<GoodsDocument> goods, const DocumentLayout&
         }
         const EntryResult result = enter(line, field, text);
         if (result && field == "YPBM" && line.has("CB") && line.text("CB") != "A") // it has no batch
-            grid()->focusCell(document().goods.quantity);
+            grid()->setCurrentField(document().goods.quantity); // a click may have gone elsewhere
         return result;
     };
     if (described().scans)

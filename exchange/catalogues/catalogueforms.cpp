@@ -3,6 +3,7 @@
 #include "core/net/wholesaler.h"
 #include "core/rules/context.h"
 #include "core/rules/rounding.h"
+#include "core/ui/amountbox.h"
 #include "core/ui/commandbar.h"
 #include "core/ui/datagrid.h"
 #include "core/ui/dialogs.h"
@@ -23,7 +24,7 @@ public:
     // `subject` is what the question before clearing calls the list.
     CatalogueForm(const CatalogueKind& kind, const QString& caption, const QString& subject,
                   const QStringList& fields, QWidget* parent)
-        : QWidget(parent), catalogue_(kind), commands_(new CommandBar(this)), filter_(new QLineEdit) {
+        : QWidget(parent), catalogue_(kind), commands_(new CommandBar(this)), filter_(new WholeBox) {
         setObjectName("TForm" + kind.table);
         setWindowTitle(caption);
         setAttribute(Qt::WA_DeleteOnClose);
@@ -66,7 +67,7 @@ protected:
         if (event->key() == Qt::Key_Escape)
             closeWindow(this);
         else if (event->key() == Qt::Key_F1)
-            filter_->setFocus();
+            filter_->setFocus(Qt::ShortcutFocusReason);
         else
             QWidget::keyPressEvent(event);
     }

@@ -2,9 +2,12 @@
 
 #include "core/rules/context.h"
 #include "core/ui/forms.h"
+#include "core/ui/leaving.h"
 #include "core/ui/messages.h"
 #include "core/ui/windows.h"
 #include "exchange/supervision/codebills.h"
+
+#include <QLineEdit>
 
 namespace {
 
@@ -42,6 +45,16 @@ ReportDefinition supervisionCodeQuery() {
                 [](ReportForm& form, const QString&) {
                     form.run();
                     focusAgain(form.findChild<QWidget*>("LabeledEdit_CODE")); // for the next scan
+                },
+            .opened =
+                [](ReportForm& form) {
+                    auto* box = form.findChild<QLineEdit*>("LabeledEdit_CODE");
+                    whenEntered(box, [&form, box] { // the same code once more changes nothing
+                        if (box->text().trimmed() != form.asked().value("CODE").trimmed())
+                            return;
+                        form.run();
+                        focusAgain(box);
+                    });
                 },
             .columns = {{.field = "SJ", .caption = "扫描时间", .width = 150, .kind = CellKind::Moment},
                         {.field = "YPBM"},

@@ -1,5 +1,6 @@
 #include "gsp/frames/lookupbox.h"
 
+#include "core/ui/amountbox.h"
 #include "core/ui/leaving.h"
 #include "core/ui/messages.h"
 
@@ -8,7 +9,7 @@
 #include <QLineEdit>
 #include <QToolButton>
 
-LookUpBox::LookUpBox(LookUp lookUp) : lookUp_(std::move(lookUp)), text_(new QLineEdit), name_(new QLabel) {
+LookUpBox::LookUpBox(LookUp lookUp) : lookUp_(std::move(lookUp)), text_(new WholeBox), name_(new QLabel) {
     text_->setClearButtonEnabled(true);
     text_->setMaximumWidth(110);
     auto* button = new QToolButton;

@@ -73,6 +73,8 @@ void QualityDetails::edit(Page& page) {
 void QualityDetails::remove(Page& page) {
     if (!page.rows.current() || !Confirm(this, "您确信要删除当前行吗?"))
         return;
-    QualityRecord::remove(*page.is.record, page.rows.current());
-    load(page);
+    const Row row = page.rows.current();
+    QualityRecord::remove(*page.is.record, row);
+    page.rows.remove(row);
+    page.rows.acceptChanges();
 }

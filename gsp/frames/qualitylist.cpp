@@ -259,7 +259,7 @@ void QualityList::addFilter(QHBoxLayout* row, const QualityFilter& is) {
         filter.value = [box] { return box->value(); };
         filter.box = box;
     } else {
-        auto* box = new QLineEdit;
+        auto* box = new WholeBox;
         box->setClearButtonEnabled(true);
         box->setMaximumWidth(160);
         filter.value = [box] { return box->text().trimmed(); };
@@ -342,13 +342,23 @@ void QualityList::search() {
 void QualityList::searchAgain(const QVariant& key) {
     if (missingFilter())
         return;
-    search();
-    if (rows_.isEmpty())
-        return;
-    if (!key.isValid())
-        rows_.setCurrent(rows_.at(rows_.count() - 1));
-    else if (const Row same = rows_.find({{kind_.key, key}}))
-        rows_.setCurrent(same);
+    const int place = rows_.positionOf(rows_.current());
+    const RowView neighbour = std::as_const(rows_).at(place + 1);
+    const QVariant next = neighbour ? neighbour.value(kind_.key) : QVariant();
+    bool isGone = false;
+    grid_->renew([&] {
+        search();
+        if (key.toString().isEmpty())
+            rows_.setCurrentAt(rows_.count() - 1);
+        else if (const Row same = rows_.find({{kind_.key, key}}))
+            rows_.setCurrent(same);
+        else if (const Row after = next.isValid() ? rows_.find({{kind_.key, next}}) : Row())
+            rows_.setCurrent(after);
+        else
+            isGone = true;
+    });
+    if (isGone)
+        rows_.setCurrentAt(place);
     currentChanged();
 }
 
@@ -437,8 +447,11 @@ void QualityList::currentChanged() {
     const RowView record = rows_.current();
     if (details_)
         details_->open(record ? record.value(kind_.key) : QVariant());
-    for (int i = 0; record && i < commands_.size(); ++i)
-        commands_[i]->setText(kind_.commands[i].text(record));
+    for (int i = 0; record && i < commands_.size(); ++i) {
+        const QString text = kind_.commands[i].text(record);
+        commands_[i]->setText(text);
+        commands_[i]->setShortcut(QKeySequence::mnemonic(text));
+    }
 }
 
 void QualityList::add() {

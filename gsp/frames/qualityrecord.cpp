@@ -414,7 +414,7 @@ void QualityRecord::writeLines(Transaction& transaction) {
     transaction.database().execute("delete from " + kind.notice.lines + " where ID = ?",
                                    {head().value("ID")});
     numbered.apply(transaction);
-    numbered.setCurrent(numbered.at(0));
+    numbered.setCurrentAt(lines.positionOf(lines.current()));
     lines = numbered;
 }
 

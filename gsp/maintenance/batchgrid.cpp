@@ -33,6 +33,7 @@ BatchGrid::BatchGrid(const BatchKind& kind, Dataset& rows, std::function<QString
     grid_->buttonPressed = [this](Row row, const QString& field) {
         field == "YPBM" ? chooseDrugs() : chooseBatch(row);
     };
+    grid_->beginsRow = "YPBM";
     grid_->pastEnd = [this] { addRow(); };
     setFocusProxy(grid_);
 
@@ -43,6 +44,7 @@ BatchGrid::BatchGrid(const BatchKind& kind, Dataset& rows, std::function<QString
     addButton(buttons, "btDelete", "删行(&L)", [this] {
         if (rows_.current())
             rows_.remove(rows_.current());
+        grid_->setFocus();
     });
     buttons->addStretch();
     auto* below = new QHBoxLayout;

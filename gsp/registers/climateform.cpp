@@ -110,6 +110,7 @@ DataGrid* ClimateForm::makeGrid() {
     grid_->setObjectName("DBGridEh1");
     grid_->setFrozenColumns(1);
     grid_->entryRule = [this](const Row& day, const QString&, const QString& text) -> EntryResult {
+        requireShown();
         month_.checkEntry(day, text);
         return text;
     };
@@ -137,8 +138,19 @@ void ClimateForm::save() {
         MsgBox(this, "保存成功！", "提示：", QMessageBox::Information);
 }
 
+// Nothing on the sheet says whose it is.
+void ClimateForm::requireShown() const {
+    if (department_->value() != month_.department() ||
+        TextToInt(year_->value().trimmed(), 0) != month_.year() ||
+        monthNumber_->value().toInt() != month_.month())
+        throw Failure("所选的部门或月份还没有显示，请先[汇总]！");
+}
+
 void ClimateForm::remove() {
-    if (month_.isOpen() && Confirm(this, "您确信要删除本月温湿度记录记录吗?") &&
+    if (!month_.isOpen())
+        return;
+    requireShown();
+    if (Confirm(this, "您确信要删除本月温湿度记录记录吗?") &&
         attempt(this, "删除失败！", [this] { month_.remove(); }))
         MsgBox(this, "删除成功！", "提示：", QMessageBox::Information);
 }

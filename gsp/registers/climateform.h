@@ -24,6 +24,7 @@ private:
 
     void search();
     void save();
+    void requireShown() const;
     void remove();
     bool mayLeave();
     QualityPrint printed() const;

@@ -7,6 +7,7 @@ public:
     ClimateMonth();
 
     Dataset rows;
+    const QString& department() const { return department_; }
     int year() const { return year_; }
     int month() const { return month_; }
     bool isOpen() const { return month_ > 0; }

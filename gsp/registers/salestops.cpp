@@ -46,6 +46,11 @@ auto proposeBatch(State state) {
         if (field != "YPBM" && (field != "BMBM" || notice.isEmpty("YPBM")))
             return;
         const Dataset found = batchesIn(notice, state);
+        if (field == "BMBM" && !notice.isEmpty("SCPH")) { // another one isn't meant
+            if (!found.find({{"SCPH", notice.value("SCPH")}}))
+                notice.set("SCPH", {}); // it is asked for
+            return;
+        }
         notice.set("SCPH", found.isEmpty() ? QVariant() : found.at(0).value("SCPH"));
     };
 }

@@ -214,6 +214,10 @@ void AssetCard::describeChange(const Row& change) const {
 
 void AssetCard::store(const std::function<void(Transaction&, const Row&)>& more) {
     check();
+    for (int i = attachments.count() - 1; i >= 0; --i)
+        if (const Row line = attachments.at(i); line.isEmpty("Name") && line.isEmpty("Specs") &&
+                                                line.isEmpty("Remark") && line.number("Moneys") == 0)
+            attachments.remove(line); // added, and left empty
     if (isReduction())
         card.current().set("InState", "退役");
     else if (const QString category = LookupName("FA_Type", row().text("TypeCode")); !category.isEmpty())

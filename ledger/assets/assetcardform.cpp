@@ -164,10 +164,12 @@ QWidget* TFormFA_Change::makeAttachments() {
         columns << GridColumn{.field = field, .width = width, .editable = true};
     attachments_ = new DataGrid(&asset_.attachments, columns);
     auto* commands = new CommandBar(this);
-    commands->add("btAddLine", "list-add", "添加行[&A]", [this] {
+    const auto addLine = [this] {
         asset_.attachments.setCurrent(asset_.appendAttachment());
         attachments_->focusCell("Name");
-    });
+    };
+    attachments_->pastEnd = addLine;
+    commands->add("btAddLine", "list-add", "添加行[&A]", addLine);
     commands->add("btDeleteLine", "list-remove", "删除行[&R]", [this] {
         if (const Row line = asset_.attachments.current())
             asset_.attachments.remove(line);

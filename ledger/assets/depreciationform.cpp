@@ -2,6 +2,7 @@
 
 #include "core/print/tableprint.h"
 #include "core/rules/context.h"
+#include "core/ui/amountbox.h"
 #include "core/ui/commandbar.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/excelexport.h"
@@ -69,7 +70,7 @@ private:
     Dataset rows_ = Dataset::ofTable("FA_Depreciation");
     CommandBar* commands_ = new CommandBar(this);
     MonthBar* months_ = new MonthBar;
-    QLineEdit* filter_ = new QLineEdit;
+    QLineEdit* filter_ = new WholeBox;
     DataGrid* grid_;
 };
 
@@ -80,7 +81,7 @@ DepreciationForm::DepreciationForm(const MonthView& view, QWidget* parent) : QWi
     makeCommands();
     filter_->setMaximumWidth(240);
     connect(filter_, &QLineEdit::textChanged, this, &DepreciationForm::filter);
-    auto* key = new QShortcut(Qt::Key_F1, this, [this] { filter_->setFocus(); });
+    auto* key = new QShortcut(Qt::Key_F1, this, [this] { filter_->setFocus(Qt::ShortcutFocusReason); });
     key->setContext(Qt::WidgetWithChildrenShortcut);
     auto* row = new QHBoxLayout;
     row->addWidget(months_);
@@ -171,7 +172,9 @@ void DepreciationForm::addSteps() {
     };
     add("tbGenerate", "view-refresh", "生成折旧", [this] { month().generate(); });
     add("tbDeleteRow", "list-remove", "删除行", [this] {
-        if (rows_.current() && agreed(Depreciation::RemoveRow, "您确信要删除当前行固定资产折旧记录吗?"))
+        if (rows_.current() &&
+            agreed(Depreciation::RemoveRow,
+                   "您确信要删除[" + rows_.current().text("FaName") + "]的固定资产折旧记录吗?"))
             month().removeRow(rows_.current().text("FaCode"));
     });
     add("tbDelete", "edit-delete", "全部删除", [this] {
@@ -204,8 +207,10 @@ void DepreciationForm::load(const QDate& first) {
     if (view_.entersWork && first <= FormDM->BusinessDate && month.stored().isEmpty())
         month.generate();
     month.renew();
+    const int place = rows_.positionOf(rows_.current());
     rows_ = month.stored();
     filter();
+    rows_.setCurrentAt(place);
 }
 
 void DepreciationForm::filter() {
@@ -233,7 +238,8 @@ void DepreciationForm::print() {
         PrintDataSet(this, shownTable(*grid_),
                      {.title = title(),
                       .pageFooter = "制表日期：" + FormDM->BusinessDate.toString(Qt::ISODate),
-                      .landscape = true});
+                      .landscape = true,
+                      .decimals = ownDecimals(*grid_)});
 }
 
 class WorkDialog : public QDialog {

@@ -14,12 +14,7 @@ namespace {
 class DefinitionRows : public CodeRows {
 public:
     DefinitionRows(const QString& table, const QString& title)
-        : CodeRows({.table = table,
-                    .title = title,
-                    .required = {},
-                    .key = "ID",
-                    .fixed = true,
-                    .closingQuestion = ""}) {}
+        : CodeRows({.table = table, .title = title, .required = {}, .key = "ID", .fixed = true}) {}
 
 protected:
     QString fault(const RowView& row) const override {

@@ -152,6 +152,8 @@ void TFormZW_Jzpz::useTemplate(const QString& code, const QString& name) {
     voucher().setSummary(database.value("select ZY from BM_PZMB where BM = ?", {code}).toString());
     Dataset lines;
     lines.open(database, "JZPZ_MB", "BM = ?", {code}, "XH");
-    if (!lines.isEmpty() && Confirm(this, "您确信要使用[" + name + "]模板吗?", true))
+    const bool replaces = voucher().lines.sum("JFJE") != 0 || voucher().lines.sum("DFJE") != 0;
+    const QString lost = replaces ? "\n\n已录入的各行将被替换！" : "";
+    if (!lines.isEmpty() && Confirm(this, "您确信要使用[" + name + "]模板吗?" + lost, !replaces))
         voucher().replaceLines(lines);
 }

@@ -57,28 +57,6 @@ Dataset withTotal(Dataset table, const QStringList& amounts) {
     return table;
 }
 
-// Passes the code and name of a known employee: a wage typed one Enter too early would take their place.
-void goOn(DataGrid& grid) {
-    Dataset& lines = *grid.dataset();
-    const QList<GridColumn> columns = grid.columns();
-    const auto isStop = [&](const GridColumn& column) {
-        const bool isWho = column.field == "BM" || column.field == "MC";
-        return column.editable && grid.isShown(column.field) &&
-               !(isWho && !lines.current().isEmpty(column.field));
-    };
-    if (!lines.current() || grid.isReadOnly())
-        return;
-    auto next = std::ranges::find(columns, grid.currentField(), &GridColumn::field);
-    next = std::find_if(next + (next != columns.end()), columns.end(), isStop);
-    const int below = lines.positionOf(lines.current()) + 1;
-    if (next == columns.end() && below < lines.count()) {
-        lines.setCurrent(lines.at(below));
-        next = std::ranges::find_if(columns, isStop);
-    }
-    if (next != columns.end())
-        grid.focusCell(next->field);
-}
-
 QVBoxLayout* addGroup(QBoxLayout* row, const QString& title) {
     auto* group = new QGroupBox(title);
     row->addWidget(group);
@@ -168,7 +146,6 @@ void TFormGZ_Main::makeGrid() {
             sheet_.enterCode(line, text.trimmed());
         return text.trimmed();
     };
-    grid_->entered = [this] { goOn(*grid_); };
 }
 
 void TFormGZ_Main::makeMenu() {
@@ -273,6 +250,8 @@ QWidget* TFormGZ_Main::makeSteps() {
 
 void TFormGZ_Main::showColumns() {
     QList<GridColumn> columns = {typed("BM", 70), typed("MC", 110)};
+    for (GridColumn& who : columns) // a wage typed one Enter too early would take his place
+        who.passedWhenFilled = true;
     columns << itemColumns(sheet_.items, false) << amount("YFXMHJ", "应发项目|合计")
             << itemColumns(sheet_.items, true) << amount("SDS", "扣除项目|个所税")
             << amount("KCXMHJ", "扣除项目|合计") << amount("SFGZ", "实发工资")

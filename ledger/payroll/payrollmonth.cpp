@@ -91,13 +91,15 @@ private:
 } // namespace
 
 void PayrollMonth::open(const QDate& day) {
-    first_ = QDate(day.year(), day.month(), 1);
+    const QDate before = std::exchange(first_, QDate(day.year(), day.month(), 1));
+    const QString who = first_ == before && lines.current() ? lines.current().text("BM") : QString();
     items = PayrollItems().rows;
     header = storedHeader();
     header.setCurrent(header.at(0));
     lines = rowsOf("GZ_MX", first_, "BM");
-    if (!lines.isEmpty())
-        lines.setCurrent(lines.at(0));
+    lines.setCurrentAt(0);
+    if (const Row same = who.isEmpty() ? Row() : lines.find({{"BM", who}})) // each step reads them anew
+        lines.setCurrent(same);
 }
 
 Dataset PayrollMonth::storedHeader() const {

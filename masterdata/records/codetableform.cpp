@@ -255,8 +255,7 @@ void CodeTableForm::import() {
 
 bool CodeTableForm::mayClose() {
     finishSilently(this);
-    return !rows_->rows.hasChanges() || rows_->is.closingQuestion.isEmpty() ||
-           Confirm(this, rows_->is.closingQuestion);
+    return !rows_->rows.hasChanges() || Confirm(this, rows_->is.closingQuestion);
 }
 
 void CodeTableForm::closeEvent(QCloseEvent* event) {

@@ -23,7 +23,7 @@ struct CodeTable {
     std::function<QString(const RowView&)> refusal = {}; // why a row can't be stored, or ""
     bool fixed = false;                                  // rows are changed, but neither added nor removed
     bool imports = true;
-    QString closingQuestion = "数据还没有保存，您确信要退出吗？"; // empty: changes are dropped without one
+    QString closingQuestion = "数据还没有保存，您确信要退出吗？";
 };
 
 // The rows below one place of a code table while somebody changes them. Everything waits for save().

@@ -1,6 +1,7 @@
 #include "masterdata/records/recordform.h"
 
 #include "core/rules/context.h"
+#include "core/ui/dialogs.h"
 #include "core/ui/forms.h"
 #include "core/ui/gridlayout.h"
 #include "core/ui/messages.h"
@@ -127,23 +128,28 @@ QWidget* RecordForm::makeGrid(const RecordPage& page, const QString& name) {
                 return grid->focusCell(column.field);
     };
     grid->pastEnd = add;
+    if (const auto first = std::ranges::find_if(page.columns, &GridColumn::editable);
+        first != page.columns.end())
+        grid->beginsRow = first->field;
+    if (side == "YP_YPDM") // codes are scanned one after the other
+        grid->entered = [this, side, add] {
+            if (const Row row = record_.side(side).current(); row && !row.isEmpty("YPTM"))
+                add();
+        };
     grids_ << grid;
 
-    const auto button = [this, grid](const char* icon, const QString& text, std::function<void()> run) {
-        auto* button = new QPushButton(QIcon::fromTheme(icon), text);
-        button->setAutoDefault(false);
-        connect(button, &QPushButton::clicked, this, [this, grid, run = std::move(run)] {
-            if (grid->finishEntry())
-                attempt(this, {}, run);
-        });
-        return button;
-    };
     auto* edits = new QHBoxLayout;
-    edits->addWidget(button("list-add", "增加(&A)", add));
-    edits->addWidget(button("list-remove", "删除(&D)", [this, side] {
+    const auto button = [edits](const char* icon, const QString& text, const std::function<void()>& run) {
+        QPushButton* made = addButton(edits, {}, text, run);
+        made->setIcon(QIcon::fromTheme(icon));
+        made->setAutoDefault(false);
+    };
+    button("list-add", "增加(&A)", add);
+    button("list-remove", "删除(&D)", [this, side, grid] {
         if (const Row row = record_.side(side).current())
             record_.removeSide(side, row);
-    }));
+        grid->setFocus(); // else the Enter of the next scan would delete another one
+    });
     edits->addStretch();
     auto* widget = new QWidget;
     auto* layout = new QVBoxLayout(widget);

@@ -14,6 +14,7 @@
 #include "members/cards/cards.h"
 #include "members/value/valueforms.h"
 
+#include <QApplication>
 #include <QFocusEvent>
 #include <QFormLayout>
 #include <QGroupBox>
@@ -57,6 +58,8 @@ TFormInputCard::TFormInputCard(QWidget* owner) : QDialog(owner) {
         enterCard();
         accept();
     });
+    ok_->installEventFilter(this);
+    ok_->setProperty("takesScans", hasOtherRight("HY_SG")); // of another card
     addExitButton(buttons, "btExit", "退出(&E)", [this] { reject(); });
     layout->addLayout(buttons);
 
@@ -129,6 +132,15 @@ void TFormInputCard::showEvent(QShowEvent* event) {
 }
 
 bool TFormInputCard::eventFilter(QObject* watched, QEvent* event) {
+    if (watched == ok_ && event->type() == QEvent::KeyPress && !card_->isReadOnly())
+        if (const QString text = static_cast<QKeyEvent*>(event)->text();
+            !text.isEmpty() && (text[0].isDigit() || text[0] == ';')) { // another card, not the first member
+            clearMember();
+            card_->clear();
+            card_->setFocus();
+            QCoreApplication::sendEvent(card_, event);
+            return true;
+        }
     const bool result = QDialog::eventFilter(watched, event);
     if (watched == card_ && event->type() == QEvent::FocusOut &&
         isLeaving(this, *static_cast<QFocusEvent*>(event)))

@@ -168,6 +168,9 @@ private:
             if (number.isEmpty() || number == card.text("CARD"))
                 return refused;
             issue_.requireFree(number);
+            if (!card.isNew() && !Confirm(this, "会员卡[" + card.text("CARD") + "]将改为[" + number +
+                                                    "]，原卡号不能再使用，您确信吗?"))
+                return refused;
             return number;
         };
         grid->changed = [this](Row card, const QString& field) { issue_.cardChanged(card, field); };

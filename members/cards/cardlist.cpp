@@ -58,7 +58,7 @@ private:
         });
         addCommand("tbSave", "document-save", "保存[&S]", {}, [this] {
             if (saveBy([this] { removeCards(removed_); }))
-                load(pager_->page());
+                removed_.clear();
         });
         addCommand("tbWrite", "document-edit", "写卡[&W]", {}, [this] {
             if (const Row row = rows_.current())
@@ -75,7 +75,9 @@ private:
         if (!members_.sql.isEmpty()) // a card has columns of the same names as his
             where += {"B.BM in (select BM from BM_WLDW where " + members_.sql + ")", members_.values};
         rows_ = pager_->OpenPagedQuery(cardQuery(where), page);
-        removed_.clear();
+        for (const QString& number : std::as_const(removed_)) // until they are saved
+            if (const Row row = rows_.find({{"CARD", number}}))
+                rows_.remove(row);
         search_->searched();
         limits = limitsOf(nullptr, *search_);
     }

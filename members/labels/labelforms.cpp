@@ -11,6 +11,7 @@
 #include "core/ui/hotkeys.h"
 #include "core/ui/messages.h"
 #include "documents/dialogs/dialogs.h"
+#include "documents/goods/sellingprices.h"
 #include "masterdata/dialogs.h"
 #include "masterdata/lookup/lists.h"
 #include "masterdata/lookup/places.h"
@@ -202,8 +203,13 @@ private:
         grid->entryRule = [this](Row row, const QString& field, const QString& text) {
             return enter(row, field, text.trimmed());
         };
-        grid->buttonPressed = [this](Row, const QString&) { runCommand(402); };
+        grid->changed = [this](Row, const QString& field) {
+            if (field == "YPBM") // the next code would become this one's bar code at once
+                grid->setCurrentField("SL");
+        };
+        grid->buttonPressed = [this](Row, const QString&) { pickDrugs(); };
         grid->activated = [this](Row, const QString&) { runCommand(404); };
+        grid->beginsRow = "YPBM";
         grid->pastEnd = [this] { addLine(); };
     }
 
@@ -230,16 +236,23 @@ private:
         return row.value(field);
     }
 
+    void pickDrugs() {
+        const QStringList chosen = ChooseDrugs(this);
+        for (qsizetype i = 0; i < chosen.size(); ++i) {
+            if (i > 0)
+                addLine();
+            queue_.describe(queue_.rows.current(), chosen[i]);
+        }
+        if (!chosen.isEmpty())
+            grid->setCurrentField("SL");
+    }
+
     void runCommand(int command) {
         ensureLine();
         Dataset& rows = queue_.rows;
         if (command == 402) {
-            const QStringList chosen = ChooseDrugs(this);
-            for (qsizetype i = 0; i < chosen.size(); ++i) {
-                if (i > 0)
-                    addLine();
-                queue_.describe(rows.current(), chosen[i]);
-            }
+            grid->focusCell("YPBM");
+            grid->pressButton();
         } else if (command == 404 && !rows.current().isEmpty("YPBM")) {
             ShowDrugPictures(this, rows.current().text("YPBM"));
         } else if (command == 409) {
@@ -286,6 +299,15 @@ private:
 
     void generate() {
         if (!Confirm(this, generationRule))
+            return;
+        QStringList coded; // by their manufacturers
+        for (int i = 0; i < queue_.rows.count(); ++i)
+            if (const RowView row = queue_.rows.at(i);
+                !row.isEmpty("YPTM") && row.text("YPTM") != inStoreBarCode(row.text("YPBM")))
+                coded << row.text("YPMC");
+        coded.removeDuplicates();
+        if (!coded.isEmpty() &&
+            !Confirm(this, priceQuestion(coded, "已有的条码将被替换，扫描原条码将找不到该药品")))
             return;
         const QStringList refusals = queue_.generateBarCodes();
         save(true);

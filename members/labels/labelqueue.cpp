@@ -164,7 +164,9 @@ void LabelQueue::save() {
         transaction.database().execute("delete from " + rows.table() + " where ID = ?", {FormDM->UserCode});
         stored.apply(transaction);
     });
+    const int place = rows.positionOf(rows.current());
     rows = stored;
+    rows.setCurrentAt(place);
 }
 
 void LabelQueue::clear() {

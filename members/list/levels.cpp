@@ -25,21 +25,21 @@ GridColumn ticked(const char* field) {
 } // namespace
 
 void showLevels(QWidget* owner) {
-    CodeTableForm form(std::make_unique<TermRows>(CodeTable{
-                           .table = "BM_HYJB", .title = "会员级别", .required = {"BM"}, .firstCode = "1"}),
-                       {typed("BM", 50),
-                        typed("MC", 140),
-                        typed("SX"),
-                        typed("XX"),
-                        {.field = "JG",
-                         .editable = true,
-                         .kind = CellKind::Pick,
-                         .choices = choicesOf(PriceNameList(false))},
-                        typed("ZK"),
-                        ticked("SB_FLAG"),
-                        ticked("SJ_FLAG"),
-                        ticked("QY_FLAG")},
-                       "TFormZL_HYJB");
+    CodeTableForm form(
+        std::make_unique<TermRows>(CodeTable{.table = "BM_HYJB", .title = "会员级别", .firstCode = "1"}),
+        {typed("BM", 50),
+         typed("MC", 140),
+         typed("SX"),
+         typed("XX"),
+         {.field = "JG",
+          .editable = true,
+          .kind = CellKind::Pick,
+          .choices = choicesOf(PriceNameList(false))},
+         typed("ZK"),
+         ticked("SB_FLAG"),
+         ticked("SJ_FLAG"),
+         ticked("QY_FLAG")},
+        "TFormZL_HYJB");
     QAction* push = form.commands()->add("tbUpdate", "view-refresh", "更新[&U]", [&form] {
         form.rows().check();
         if (!Confirm(&form, "您确信要更新会员资料中的[适用价格]、[适用折扣]及[双倍积分]等信息吗?"))
@@ -52,8 +52,8 @@ void showLevels(QWidget* owner) {
 }
 
 void showTopUpTypes(QWidget* owner) {
-    CodeTableForm form(
-        std::make_unique<TermRows>(CodeTable{.table = "BM_CZLX", .title = "充值类型", .required = {"BM"}}),
-        {typed("BM", 50), typed("MC", 220), typed("CZJE"), typed("ZSJE"), ticked("QY_FLAG")}, "TFormZL_CZLX");
+    CodeTableForm form(std::make_unique<TermRows>(CodeTable{.table = "BM_CZLX", .title = "充值类型"}),
+                       {typed("BM", 50), typed("MC", 220), typed("CZJE"), typed("ZSJE"), ticked("QY_FLAG")},
+                       "TFormZL_CZLX");
     showModally(owner, form, {820, 420});
 }

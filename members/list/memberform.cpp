@@ -123,7 +123,7 @@ private:
             if (const auto chosen = ChooseConditions(this, {.list = "HYGL"}))
                 showOn(ask_, conditions_ = *chosen);
         });
-        addCommand("tbHZ", "view-refresh", "汇总[&H]", {}, [this] { load(pager_->page()); });
+        addCommand("tbHZ", "view-refresh", "汇总[&H]", {}, [this] { reload(pager_->page()); });
         addExit();
     }
 
@@ -133,15 +133,23 @@ private:
             FormDM->Renew();
             if (LacksRight(this, right) || !grid->finishEntry() || !isStored())
                 return;
-            const RowView row = members_.rows.current();
-            const QString member = row ? row.stored("BM").toString() : QString();
-            show(this, member);
-            if (hasUnsavedChanges() || !hasOtherRight("HY_SEE"))
-                return;
-            load(pager_->page()); // his figures have moved
-            if (const Row again = members_.rows.find({{"BM", member}}))
-                members_.rows.setCurrent(again);
+            show(this, currentMember());
+            if (!hasUnsavedChanges() && hasOtherRight("HY_SEE"))
+                reload(pager_->page()); // his figures have moved
         });
+    }
+
+    QString currentMember() const {
+        const RowView row = members_.rows.current();
+        return row ? row.stored("BM").toString() : QString();
+    }
+
+    // What is done next is for the same member.
+    void reload(int page) {
+        const QString member = currentMember();
+        load(page);
+        if (const Row again = members_.rows.find({{"BM", member}}))
+            members_.rows.setCurrent(again);
     }
 
     // Who isn't, would be entered once more with his card.
@@ -189,7 +197,7 @@ private:
         search_->waitsForEnter = [this] { return pager_->pageSize() > 0; };
         search_->changed = [this] { load(1); };
         pager_->turned = [this](int page) { load(page); };
-        const auto again = [this] { attempt(this, {}, [this] { load(1); }); };
+        const auto again = [this] { attempt(this, {}, [this] { reload(1); }); };
         connect(birthday_, &QCheckBox::clicked, this, again);
         connect(days_, &QLineEdit::editingFinished, this, [this, again] {
             if (days_->isModified() && birthday_->isChecked())

@@ -1,5 +1,6 @@
 #include "core/rules/context.h"
 #include "core/rules/rights.h"
+#include "core/ui/amountbox.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/memobox.h"
 #include "core/ui/messages.h"
@@ -182,7 +183,7 @@ private:
     }
 
     QWidget* messagePanel() {
-        auto* number = new QLineEdit;
+        auto* number = new WholeBox;
         recipients_->setObjectName("tv2");
         text_->setObjectName("Memo1");
         text_->setContextMenuPolicy(Qt::ActionsContextMenu);

@@ -54,9 +54,13 @@ DrugListForm::DrugListForm(const QString& name, const QString& caption, const QS
         search->setText({});
         filter();
     };
-    connect(
-        tree_, &QTreeWidget::currentItemChanged, this, [this] { load(); },
-        Qt::QueuedConnection); // it may ask
+    connect(tree_, &QTreeWidget::currentItemChanged, this, [this] {
+        if (hasUnsavedChanges()) // it may ask
+            QMetaObject::invokeMethod(
+                this, [this] { load(); }, Qt::QueuedConnection);
+        else
+            load();
+    });
     addCommand("btHZ", "view-refresh", "汇总[&H]", {}, [this] { load(); });
 }
 

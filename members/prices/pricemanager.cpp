@@ -4,6 +4,7 @@
 #include "core/ui/amountbox.h"
 #include "core/ui/busy.h"
 #include "core/ui/choicebox.h"
+#include "core/ui/leaving.h"
 #include "core/ui/messages.h"
 #include "core/ui/searchrow.h"
 #include "documents/document.h"
@@ -62,9 +63,11 @@ public:
 
 protected:
     bool hasUnsavedChanges() const override { return drugs.hasChanges(); }
-    bool offerSaving() override { // what [调价] has computed is computed again at any time
-        if (grid->finishEntry() && (!isTyped_ || !hasUnsavedChanges() ||
-                                    !Confirm(this, "数据没有保存，现在保存吗？", true) || save()))
+    bool offerSaving() override {                 // what [调价] has computed is computed again at any time
+        const bool isClosing = Silence::isKept(); // which asks by itself
+        if (!isClosing && grid->finishEntry() &&
+            (!isTyped_ || !hasUnsavedChanges() || !Confirm(this, "数据没有保存，现在保存吗？", true) ||
+             save()))
             return true;
         departments->setValue(department_.isEmpty() ? "%" : department_); // whose prices stay
         return false;
@@ -129,10 +132,12 @@ private:
     bool save() {
         const QString question =
             department_.isEmpty() ? lostPriceQuestion(drugsWithLostPrice(drugs)) : QString();
-        return (question.isEmpty() || Confirm(this, question)) && saveBy([this] {
-                   const WaitCursor cursor;
-                   savePrices(drugs, department_);
-               });
+        const bool saved = (question.isEmpty() || Confirm(this, question)) && saveBy([this] {
+                               const WaitCursor cursor;
+                               savePrices(drugs, department_);
+                           });
+        isTyped_ &= !saved;
+        return saved;
     }
 
     void adjust() {

@@ -88,7 +88,7 @@ private:
         for (int i = 0; i < drugs.count(); ++i)
             codes << drugs.at(i).text("BM");
         if (move("全部商品", codes))
-            drugs.close();
+            load(); // those that were filtered out stay
     }
 
     ChoiceBox* schemes_ = new ChoiceBox;

@@ -2,6 +2,7 @@
 #include "core/ui/fieldform.h"
 #include "core/ui/formdialog.h"
 #include "core/ui/gridprint.h"
+#include "core/ui/leaving.h"
 #include "core/ui/messages.h"
 #include "masterdata/dialogs.h"
 #include "masterdata/lookup/codes.h"
@@ -79,7 +80,7 @@ private:
         box->setValue("%");
         box->setMinimumWidth(200);
         connect(box, &ChoiceBox::valueChanged, this, [this, box, shown = box->value()]() mutable {
-            if (!mayLeave())
+            if (Silence::isKept() || !mayLeave()) // who closes the window is asked there
                 return box->setValue(shown);
             shown = box->value();
             attempt(this, {},

@@ -52,6 +52,7 @@ public:
             auto& value = static_cast<MemberDocument&>(document());
             value.member = member;
             startNew();
+            value.member.clear(); // the next one is for whoever comes next
             edit([&] {
                 if (RecordExists("BM_WLDW", "BM", member) && value.head().isEmpty("DWBM"))
                     value.enterPartner(member, false, asker()); // which says why he isn't served

@@ -156,8 +156,10 @@ private:
 
     void edit(Dataset* list) {
         TFormDJQ_Add form(list);
+        const QString before = batches_.current() ? batches_.current().text("PH") : QString();
         showModally(this, form);
-        load(form.batch.head().text("PH"));
+        const QString issued = form.batch.head().text("PH");
+        load(issued.isEmpty() ? before : issued);
     }
 
     void remove() {
@@ -168,7 +170,9 @@ private:
         if (!Confirm(this, "您确信要删除当前行吗?"))
             return;
         removeBatch(batch);
-        load();
+        batches_.remove(batches_.current());
+        batches_.acceptChanges();
+        showNumbers();
     }
 
     Dataset batches_ = Dataset::ofTable("DJQ_ZB"), numbers_ = Dataset::ofTable("DJQ_MX");

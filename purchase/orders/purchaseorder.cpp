@@ -17,7 +17,7 @@ PurchaseOrder::PurchaseOrder()
       delivery_(FormDM->BusinessDate.addDays(30)) {}
 
 void PurchaseOrder::fillNewHeader(const Row& header) {
-    header.set("JHRQ", delivery_);
+    header.set("JHRQ", delivery_ < FormDM->BusinessDate ? FormDM->BusinessDate.addDays(30) : delivery_);
     header.set("DHDD", FormDM->DefaultIni.text("DHD", "DHDD"));
     takeUsualMethod();
     PurchaseDocument::fillNewHeader(header);
@@ -48,6 +48,8 @@ void PurchaseOrder::addProposed(const Dataset& drugs, Asker& asker) {
 }
 
 void PurchaseOrder::addDrugs(const Dataset& drugs) {
+    if (drugs.isEmpty()) // the user stays where he was
+        return;
     addAll([&] {
         for (int i = 0; i < drugs.count(); ++i) {
             const Row line = lineFor(DrugEntry::Scanned);

@@ -121,6 +121,8 @@ void PurchaseReturn::priceAtCost(const Row& line, const RowView& stock) {
     LineRules net = lineRules();
     net.purchasePriceField.remove("_HS");
     line.set("ZK", head().number("ZDZK")); // the cost has its purchase's discount in it
+    for (const char* former : {"YJ", "YJ_HS"})
+        line.set(former, QVariant());
     const double cost = costOf(stock, line.text("YPBM"), true);
     line.set(net.purchasePriceField, cost < 0 ? GetDrugPrice("JJ", line.text("YPBM")) : cost);
     refuse(CalcLineFromTrackedPrice("JJ", line, net));

@@ -166,6 +166,7 @@ Dataset analyse(const ReportRequest& asked) {
     const Row before = summary(0, "期初发生额及余额");
     for (const Source& source : sources())
         read(source, asked, rows, before);
+    add(before, "US_ZJ", broughtOnCards(asked.value("DWBM")));
     sortByDate(rows);
 
     const int count = rows.count();

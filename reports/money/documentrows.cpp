@@ -45,3 +45,22 @@ void sortByDate(Dataset& rows) {
     for (const char* field : {"ID", "SORT", "RQ"})
         rows.sort(field);
 }
+
+double broughtOnCards(const QString& member) {
+    const QString members = " in (select BM from BM_WLDW where DWLX = 3";
+    const auto sum = [&](const QString& amount, const QString& from, const QString& partner) {
+        return "coalesce((select sum(" + amount + ") from " + from + " and " + partner + members +
+               (member.isEmpty() ? ")), 0)" : " and BM = ?)), 0)");
+    };
+    const QString paid = "%1_JS J join %1_ZB Z on Z.ID = J.ID where J.LX = 2 and Z.SH = 'T'";
+    return FormDM->MainConnection
+        ->value("select " + sum("CARD_YE", "BM_WLDW where CARD_YE <> 0", "BM") + " - " +
+                    sum("M.WJS",
+                        "QCWLD_MX M join QCWLD_ZB Z on Z.ID = M.ID where Z.SH = 'T' and M.KXLX = '会员充值'",
+                        "M.DWBM") +
+                    " - " + sum("HJ", "CZD_ZB where SH = 'T'", "DWBM") + " + " +
+                    sum("J.JSJE", paid.arg("XSD"), "Z.DWBM") + " - " +
+                    sum("J.JSJE", paid.arg("XTD"), "Z.DWBM"),
+                QVariantList(member.isEmpty() ? 0 : 5, member))
+        .toDouble();
+}

@@ -12,3 +12,6 @@ Dataset emptyMoneyRows(const QList<GridColumn>& columns);
 void addDocuments(Dataset& rows, int rank, const QString& title, const QString& select,
                   const Condition& where, const QString& behind = {});
 void sortByDate(Dataset& rows);
+
+// What has come onto members' cards with a workbook and no document; of one of them, or of all.
+double broughtOnCards(const QString& member);

@@ -57,6 +57,12 @@ void addStoredValue(Dataset& rows, const Condition& audited, const Condition& do
                          "J.ID = Z.ID and J.LX = 2";
     addDocuments(rows, 3, "销售出库单", paid.arg("", "XSD"), documents);
     addDocuments(rows, 4, "销售退货单", paid.arg("-", "XTD"), documents);
+    if (const double brought = snapped(broughtOnCards(partner)); brought != 0) {
+        const Row row = rows.append();
+        row.set("SORT", 0);
+        row.set("LX", "期初结转");
+        row.set("CZE", brought);
+    }
     for (int i = 0; i < rows.count(); ++i)
         rows.at(i).set("JYE", rows.at(i).number("WJS") + rows.at(i).number("CZE") - rows.at(i).number("XFE"));
 }

@@ -97,9 +97,8 @@ protected:
     }
 
     void addKeepingCommands(const QString& customer) {
-        commands_->add("btAdd", "document-new", "新增[&N]", [this, customer] {
-            retrieve(RegisterNewPrescription(this, customer)); // never on another patient's
-        });
+        commands_->add("btAdd", "document-new", "新增[&N]",
+                       [this, customer] { showEntered(RegisterNewPrescription(this, customer)); });
         modify_ = commands_->add("btModify", "document-edit", "编辑[&M]", [this] {
             withCurrent([this](const RowView& row) { ShowPrescription(this, row.text("ID")); });
         });
@@ -116,10 +115,25 @@ protected:
             Qt::WidgetWithChildrenShortcut);
     }
 
+    // Never on another patient's, whatever the list was limited to.
+    void showEntered(const QString& number) {
+        retrieve(number, rows_.current() ? rows_.current().text("ID") : QString());
+        Dataset entered;
+        entered.open(*FormDM->MainConnection, "CFD_ZB", "ID = ?", {number});
+        if (entered.isEmpty() || rows_.find({{"ID", number}}))
+            return;
+        const QDate day = entered.at(0).date("RQ");
+        const Period shown = period_->period();
+        period_->setPeriod({std::min(shown.from, day), std::max(shown.to, day)});
+        department_->setValue("%");
+        state_->setValue("0");
+        retrieve(number);
+    }
+
     virtual bool isWanted(const RowView&) const { return true; }
 
-    // Ends on the prescription of this number, else on the last that is wanted.
-    void retrieve(const QString& number = {}) {
+    // Ends on the prescription of this number, else on the other one, else on the last that is wanted.
+    void retrieve(const QString& number = {}, const QString& instead = {}) {
         const WaitCursor wait;
         const Dataset found =
             listPrescriptions(period_->period(), department_->value(), state_->value().toInt());
@@ -128,6 +142,8 @@ protected:
         if (!rows_.isEmpty()) {
             const RowView last = rows_.at(rows_.count() - 1);
             RowView shown = rows_.find({{"ID", number}});
+            if (!shown)
+                shown = rows_.find({{"ID", instead}});
             for (int i = rows_.count() - 1; i >= 0 && !shown; --i)
                 if (isWanted(rows_.at(i)))
                     shown = rows_.at(i);
@@ -144,8 +160,11 @@ protected:
         if (!row)
             return;
         const QString number = row.text("ID");
+        const int place = rows_.positionOf(row);
+        const RowView next = rows_.at(place + 1 < rows_.count() ? place + 1 : place - 1);
+        const QString instead = next ? next.text("ID") : QString(); // once it has left the list
         attempt(this, failurePrefix, [&] { action(row); });
-        retrieve(number);
+        retrieve(number, instead);
     }
 
     virtual void showCurrent() {
@@ -208,8 +227,15 @@ private:
 
     void removeCurrent() {
         const QString refusal = deletionRefusal(rows_.current());
-        if (!WarnIf(this, !refusal.isEmpty(), refusal) && Confirm(this, "您确信要删除当前行吗?"))
-            withCurrent(deletePrescription, "删除失败！");
+        if (WarnIf(this, !refusal.isEmpty(), refusal) || !Confirm(this, "您确信要删除当前行吗?"))
+            return;
+        const Row row = rows_.current();
+        const QString number = row.text("ID");
+        if (!attempt(this, "删除失败！", [&] { deletePrescription(row); }))
+            return retrieve(number);
+        rows_.remove(row); // the list stays filtered and sorted, on the next one
+        rows_.acceptChanges();
+        showCurrent();
     }
 
     ChoiceRow* state_;

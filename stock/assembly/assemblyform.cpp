@@ -41,8 +41,12 @@ public:
     explicit AssemblyForm(QWidget* parent)
         : StorehouseForm(std::make_unique<Assembly>(), assemblyLayout(), parent) {
         addLineTool("定义[&C]", "tbZZ", [this] {
-            if (document().isOpen() && !document().head().isEmpty("YPBM"))
-                showAssembly(this, document().head().text("YPBM"));
+            if (!document().isOpen() || document().head().isEmpty("YPBM"))
+                return;
+            showAssembly(this, document().head().text("YPBM"));
+            const RowView first = document().lines.at(0);
+            if (canEdit() && (!first || first.isEmpty("YPBM")))
+                document().fieldChanged("SL");
         });
         for (const auto& [key, button] : {std::pair("Ins", "btAddLine"), {"Ctrl+Del", "btDeleteLine"}})
             new QShortcut(QKeySequence(key), this, findChild<QPushButton*>(button), &QPushButton::click,

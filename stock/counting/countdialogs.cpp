@@ -114,8 +114,11 @@ public:
         column->addLayout(buildBottom());
         onKey("F1", [this] { beginEntry(); });
         onKey("F2", [this] { barCode_->setFocus(); });
-        onKey("F3", [this] { pickDrugs(); });
-        onKey("Ctrl+Return", [this] { pickDrugs(); });
+        for (const char* key : {"F3", "Ctrl+Return"})
+            onKey(key, [this] {
+                beginEntry();
+                grid_->pressButton();
+            });
         onKey("F4", [this] { SearchInDocument(this, sheet_.rows); });
     }
     ~CountSheetForm() override {
@@ -180,6 +183,8 @@ private:
             if (attempt(this, "保存失败！", [this] { sheet_.save(); }))
                 MsgBox(this, "保存成功！", "提示：", QMessageBox::Information);
             sheet_.appendRow();
+            followRow();
+            grid_->setCurrentField("YPBM");
         });
         commands->add("tbImport", "document-import", "导入[&I]", [this] {
             QList<ImportField> fields;
@@ -236,11 +241,13 @@ private:
     }
 
     void pickDrugs() {
-        beginEntry();
-        bool isFirst = bool(sheet_.rows.current());
-        for (const QString& drug : ChooseDrugs(this))
+        bool isFirst = true;
+        const QStringList drugs = ChooseDrugs(this);
+        for (const QString& drug : drugs)
             sheet_.enterDrug(std::exchange(isFirst, false) ? sheet_.rows.current() : sheet_.appendRow(), drug,
                              DrugSearch::Code, asker_);
+        if (!drugs.isEmpty())
+            grid_->setCurrentField("SPSL");
     }
 
     void scan() {
@@ -261,6 +268,8 @@ private:
         followRow();
         quantity_->setText(shownQuantity_);
         if (const Row row = sheet_.rows.current(); row && isTyped) {
+            if (row.isEmpty("YPBM"))
+                throw Failure("请先填写[药品编码]！");
             const double quantity =
                 readEntry(row.column("SPSL"), FormDM->QtyDecimals, "数量", typed).toDouble();
             row.set("SPSL", row.number("SPSL") - shownQuantity_.toDouble() + quantity);

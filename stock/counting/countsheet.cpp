@@ -83,8 +83,10 @@ bool CountSheet::enterDrug(const Row& row, const QString& text, DrugSearch::By b
 void CountSheet::add(const RowView& drug, double quantity) {
     Row row = rows.find({{"YPBM", drug.text("BM")}});
     refuse(rangeRefusal("实盘数量", quantity + (row ? row.number("SPSL") : 0)));
-    if (!row)
+    if (!row) {
         describe(row = appendRow(), drug);
+        row.set("SPSL", {}); // what was typed before there was a drug
+    }
     row.set("SPSL", row.number("SPSL") + quantity);
     rows.setCurrent(row);
 }

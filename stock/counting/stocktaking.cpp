@@ -150,9 +150,10 @@ Document::Entry Stocktaking::enterCell(const Row& line, const QString& field, co
     const Dataset found = keyedRows(*FormDM->MainConnection, "KC_KCDTB",
                                     {{stockDepartment(), storehouse(), line.text("YPBM"), text}});
     const double counted = line.number("SPSL");
+    const bool isCounted = !line.isEmpty("SL"); // else it is the book's
     const Dataset drug = keyedRows(*FormDM->MainConnection, "BM_YP", {{line.text("YPBM")}});
     takeBook(line, drug.isEmpty() ? RowView() : drug.at(0), found.isEmpty() ? RowView() : found.at(0));
-    if (line.number("ZMSL") == 0)
+    if (isCounted || line.number("ZMSL") == 0)
         setCounted(line, counted);
     return found.isEmpty() ? text : line.text("SCPH");
 }
@@ -223,12 +224,15 @@ void Stocktaking::generateFromBook(const Scope& scope) {
     recalculateTotals();
 }
 
+Dataset Stocktaking::countSheet(Database& database) const {
+    return database.select("select YPBM, sum(SPSL) as SPSL from PDD_FB where CKBM = ? and SPSL is not null "
+                           "and YSY <> 'T' group by YPBM order by min(XH)",
+                           {storehouse()}, "PDD_FB");
+}
+
 bool Stocktaking::generateFromSheet() {
     requireHeaderForDrugs();
-    const Dataset sheet = FormDM->MainConnection->select(
-        "select YPBM, sum(SPSL) as SPSL from PDD_FB where CKBM = ? and SPSL is not null "
-        "group by YPBM order by min(XH)",
-        {storehouse()}, "PDD_FB");
+    const Dataset sheet = countSheet(*FormDM->MainConnection);
     if (sheet.isEmpty())
         throw Failure(noLines);
     Dataset records = drugsOf(sheet);
@@ -239,7 +243,7 @@ bool Stocktaking::generateFromSheet() {
         batches[keyText({stock.at(i).text("YPBM")})] << stock.at(i);
     sheetDrugs_.clear();
     for (int i = 0; i < sheet.count(); ++i)
-        sheetDrugs_ << sheet.at(i).value("YPBM");
+        sheetDrugs_[sheet.at(i).text("YPBM")] = sheet.at(i).number("SPSL");
     lines.removeAll();
     for (int i = 0; i < sheet.count(); ++i)
         if (const QString key = keyText({sheet.at(i).text("YPBM")});
@@ -400,6 +404,19 @@ bool Stocktaking::acceptsArriving(Asker& asker) const {
            asker.confirm(arriving.join("\n") + "\n还没有验收，不应计入[实盘数量]，您确信要继续吗？");
 }
 
+// What others have counted since the list was made would be lost with the rows that it uses up.
+bool Stocktaking::acceptsLaterCounts(Asker& asker) const {
+    QStringList names;
+    const Dataset sheet = sheetDrugs_.isEmpty() ? Dataset() : countSheet(*FormDM->MainConnection);
+    for (int i = 0; i < sheet.count(); ++i)
+        if (const QString drug = sheet.at(i).text("YPBM");
+            sheetDrugs_.contains(drug) && snapped(sheetDrugs_[drug] - sheet.at(i).number("SPSL")) != 0)
+            names << FormDM->MainConnection->value("select MC from BM_YP where BM = ?", {drug}).toString();
+    return names.isEmpty() ||
+           asker.confirm("盘点准备表中以下药品的数量在生成明细后有改动，没有计入本单：\n\n" +
+                         names.join("\n") + "\n\n您确信要继续吗？");
+}
+
 bool Stocktaking::ask(Posting posting, Asker& asker) {
     lines.sort("NB"); // as they are stored: the user may have sorted those of an audited document
     try {
@@ -410,13 +427,13 @@ bool Stocktaking::ask(Posting posting, Asker& asker) {
         goToLine(refusal.line);
         throw;
     }
-    if (posting == Posting::Audit && !acceptsArriving(asker))
+    if (posting == Posting::Audit && !(acceptsLaterCounts(asker) && acceptsArriving(asker)))
         return false;
     return StorehouseDocument::ask(posting, asker);
 }
 
 void Stocktaking::storeMore(Transaction& transaction) {
-    for (const QVariantList& group : inGroups(sheetDrugs_)) // others may have counted more since
+    for (const QVariantList& group : inGroups(QVariantList(sheetDrugs_.keyBegin(), sheetDrugs_.keyEnd())))
         transaction.database().execute(
             "update PDD_FB set ID_PDD = ? where CKBM = ? and YSY <> 'T' and YPBM in " +
                 marksFor(group.size()),

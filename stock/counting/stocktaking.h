@@ -46,15 +46,18 @@ protected:
 private:
     void followStorehouse();
     Dataset stockOf(const QString& drug) const;
+    Dataset countSheet(Database& database) const; // what was counted of each drug
     void takeBook(const Row& line, const RowView& drug, const RowView& stock);
     void addCounted(const RowView& drug, double counted, const QList<RowView>& batches);
     void correctBatches(const Booking& booking); // by what was typed about them
     void checkBook(Database& database, bool isBooked) const;
     void markSheet(Transaction& transaction, bool isUsed); // where this was counted on the sheet
     bool acceptsArriving(Asker& asker) const;
+    bool acceptsLaterCounts(Asker& asker) const;
 
     QString priceColumn_, countedStorehouse_;
-    QVariantList sheetDrugs_; // whose rows of the count sheet became its lines, in this window
+    QHash<QString, double>
+        sheetDrugs_; // what the count sheet had of them when it became lines, in this window
     int lastKey_ = 0;
 };
 

@@ -114,8 +114,11 @@ bool OpeningPartnerBalances::enterPartner(const Row& line, const QString& text, 
     line.set("DWBM", partner.value("BM"));
     line.set("DWMC", partner.value("MC"));
     line.set("JBRMC", LookupName("BM_YG", partner.text("LLR")));
-    line.set("KXLX", partner.integer("DWLX") == 1 ? "应付账款" : "应收账款");
-    cellChanged(line, "KXLX");
+    if (const QString kind = line.text("KXLX"); // points and card money are no debts
+        kind.isEmpty() || kind == "应收账款" || kind == "应付账款") {
+        line.set("KXLX", partner.integer("DWLX") == 1 ? "应付账款" : "应收账款");
+        cellChanged(line, "KXLX");
+    }
     return true;
 }
 

@@ -81,7 +81,11 @@ private:
             wanted.sql += " and DRBMBM like ? escape '!'";
             wanted.values << beginningWith(department_->value());
         }
+        const RowView was = transfers_.current();
+        const QString number = was ? was.text("ID") : QString();
         transfers_.open(*FormDM->MainConnection, "DBD_ZB", wanted.sql, wanted.values, "RQ, ID");
+        if (const Row same = transfers_.find({{"ID", number}}))
+            transfers_.setCurrent(same);
         loadLines();
     }
 
@@ -110,8 +114,12 @@ private:
         if (WarnIf(this, !refusal.isEmpty(), refusal) || !Confirm(this, "您确信要执行[" + action + "]吗?"))
             return;
         if (attempt(this, action + "失败！",
-                    [&] { takeArrivalStep(step_, confirm, transfer.text("ID"), lines_); }))
+                    [&] { takeArrivalStep(step_, confirm, transfer.text("ID"), lines_); })) {
             MsgBox(this, action + "成功！", "提示：", QMessageBox::Information);
+            transfers_.remove(transfer); // the list stays as it is sorted, on the next one
+            transfers_.acceptChanges();
+            return loadLines();
+        }
         load();
     }
 

@@ -282,6 +282,8 @@ void Transfer::recalculateTotals() {
 
 void Transfer::addLines(const Dataset& rows, Asker& asker,
                         const std::function<void(const Row&, const RowView&)>& fill) {
+    if (rows.isEmpty()) // the user stays where he was
+        return;
     Dataset drugs = drugsOf(rows);
     readReturnCosts(drugsIn(rows));
     const QHash<QString, Row> byCode = rowsByKey(drugs, "BM");

@@ -40,6 +40,7 @@ public:
                 return EntryResult(text);
             return enterDrug(row, text, DrugSearch::Text) ? EntryResult(row.value(field)) : refused;
         };
+        grid_->pastEnd = [this] { addRow(); };
         grid_->buttonPressed = [this](Row row, const QString&) {
             for (const QString& code : ChooseDrugs(this, {.single = true}))
                 enterDrug(row, code, DrugSearch::Code);
@@ -74,6 +75,9 @@ private:
     }
 
     void save() {
+        if (const Row last = rows_.at(rows_.count() - 1);
+            last && last.isEmpty("SPLIT_YPBM") && last.number("SPLIT_NUM") == 0)
+            rows_.remove(last); // begun by Enter, and left empty
         if (attemptChecked(
                 this, "保存失败！", [this] { saveDefinition(rows_, package_); },
                 [this](const CheckFailure& failure) { grid_->focusCell(failure.field); }))

@@ -90,6 +90,8 @@ protected:
             ShowDrugPictures(this, unpacking().head().text("YPBM"), unpacking().stockDepartment());
     }
 
+    bool seesStock() override { return !unpacking().isQuick() || hasOtherRight("POS_SEE_KCSL"); }
+
     void headerButton(const QString& field) override {
         const QString department = unpacking().stockDepartment(),
                       storehouse = unpacking().searchedStorehouse();
@@ -105,9 +107,8 @@ protected:
             if (unpacking().head().flag("JG"))
                 InputSupervisionCodesOut(this, unpacking().goods.codes, unpacking().head(),
                                          unpacking().head(), unpacking().codes);
-        } else if (const auto batch =
-                       ChooseBatch(this, department, storehouse, unpacking().head().text("YPBM"), "CLD",
-                                   !unpacking().isQuick() || hasOtherRight("POS_SEE_KCSL"))) {
+        } else if (const auto batch = ChooseBatch(this, department, storehouse,
+                                                  unpacking().head().text("YPBM"), "CLD", seesStock())) {
             unpacking().enterPackageBatch(batch->batch, batch->storehouse);
         }
     }

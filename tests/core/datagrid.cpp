@@ -150,6 +150,55 @@ TEST_F(Grid, OnlyACodeThatTheUserHasGoneToIsReplacedByTyping) {
     EXPECT_EQ(codes(), expected);
 }
 
+TEST_F(Grid, WhatIsPickedReplacesOnlyACodeThatTheUserHasGoneTo) {
+    grid.beginsRow = "YPBM";
+    grid.pastEnd = [this] {
+        lines.setCurrent(lines.append());
+        grid.focusCell("YPBM");
+    };
+    QString picked;
+    grid.buttonPressed = [&](Row row, const QString& field) { row.set(field, picked); };
+    const auto pick = [&](const QString& code) {
+        picked = code;
+        grid.pressButton();
+        QStringList all;
+        for (int i = 0; i < lines.count(); ++i)
+            all << lines.at(i).text("YPBM");
+        return all.join(" ");
+    };
+    grid.focusCell("YPBM");
+    EXPECT_EQ(pick("N1"), "A1 A2 A3 N1");
+    EXPECT_EQ(pick(""), "A1 A2 A3 N1") << "nothing was picked";
+    EXPECT_EQ(lines.current().text("YPBM"), "N1");
+    picked = "N2";
+    click(1, "YPBM", true);
+    EXPECT_EQ(pick("N3"), "A1 N2 A3 N1 N3") << "what was picked for the chosen one stays";
+}
+
+TEST_F(Grid, ADoubleClickMeansTheRowThatWasClickedAlsoWhenItIsCutOff) {
+    while (lines.count() < 40)
+        lines.append().set("YPBM", QString("A%1").arg(lines.count()));
+    QString opened;
+    grid.activated = [&](Row row, const QString&) { opened = row.text("YPBM"); };
+    grid.setReadOnly(true);
+    const int bottom = grid.viewport()->height() - 1;
+    int position = 0;
+    while (grid.cellRect(position, "DJ").bottom() < bottom)
+        ++position;
+    const QPoint at(grid.cellRect(position, "DJ").center().x(), grid.cellRect(position, "DJ").top() + 1);
+    QTest::mouseClick(grid.viewport(), Qt::LeftButton, {}, at);
+    QTest::mouseDClick(grid.viewport(), Qt::LeftButton, {}, at);
+    EXPECT_EQ(opened, lines.at(position).text("YPBM"));
+}
+
+TEST_F(Grid, TabStaysWhereTheEntryHasLed) {
+    grid.changed = [this](Row, const QString&) { grid.setCurrentField("YXQZ"); };
+    grid.focusCell("YPBM");
+    QTest::keyClicks(&grid, "M1");
+    QTest::keyClick(&grid, Qt::Key_Tab);
+    EXPECT_EQ(grid.currentField(), "YXQZ");
+}
+
 TEST_F(Grid, AClickGoesToItsRowThoughTheEntryBeforeTakesAnotherAway) {
     grid.changed = [this](Row, const QString&) { lines.remove(lines.at(1)); };
     const Row clicked = lines.at(2);

@@ -367,6 +367,17 @@ TEST_F(Form, WhatIsTypedAfterAClickTakesThePlaceOfACode) {
     EXPECT_EQ(log.value(log.size() - 1), "DWBM=hm");
 }
 
+TEST_F(Form, WhatIsTypedAfterAnotherRecordCameTakesThePlaceOfItsAmount) {
+    form->focusBox("XJS");
+    QTest::keyClicks(find<QLineEdit>("XJS"), "100");
+    EXPECT_TRUE(form->finishEntry());
+    head.setCurrent(head.append());
+    head.current().set("XJS", 2);
+    QTest::keyClicks(find<QLineEdit>("XJS"), "5");
+    EXPECT_TRUE(form->finishEntry());
+    EXPECT_EQ(head.current().number("XJS"), 5);
+}
+
 TEST_F(Form, ADoubleClickReplacesTheWholeAmount) {
     auto* box = find<QLineEdit>("XJS");
     for (const int fromRight : {6, 40}) { // on its cents, and before its point
@@ -491,6 +502,35 @@ TEST_F(UiProgram, ATypedCodeIsFoundWhateverIsChosen) {
     box.showPopup();
     clickElsewhere();
     EXPECT_EQ(box.value(), "01") << "nothing was typed";
+}
+
+TEST_F(UiProgram, ATypedNameStaysWhereALongerOneBeginsLikeIt) {
+    ChoiceBox box;
+    box.setEditable(true);
+    box.setChoices(choicesOf({"Hana", "Han"}));
+    show(box);
+    box.setFocus();
+    for (const auto& [typed, chosen] : {std::pair("Han", "Han"), {"Hana", "Hana"}}) {
+        box.lineEdit()->selectAll();
+        QTest::keyClicks(&box, QString(typed));
+        QTest::keyClick(&box, Qt::Key_Return);
+        EXPECT_EQ(box.value(), chosen);
+    }
+}
+
+TEST_F(UiProgram, AScanPressesNoButton) {
+    QWidget window;
+    auto* row = new QHBoxLayout(&window);
+    int pressed = 0;
+    QPushButton* button = addButton(row, "bt", "审核", [&] { ++pressed; });
+    EnterAsTab(&window);
+    show(window);
+    button->setFocus();
+    QTest::keyClicks(button, "6901234567892");
+    QTest::keyClick(button, Qt::Key_Return);
+    EXPECT_EQ(pressed, 0);
+    QTest::keyClick(button, Qt::Key_Return);
+    EXPECT_EQ(pressed, 1);
 }
 
 TEST_F(Form, WhatMayOnlyBePickedIsNeitherTypedNorPickedInALockedForm) {

@@ -122,6 +122,16 @@ TEST_P(ScannerTest, WhereverTheCursorIsAScanAddsItsDrug) {
     }
 }
 
+TEST_P(ScannerTest, OnceTheSalesmanIsChosenADrugIsScannedAndNothingPosted) {
+    FormDM->DefaultIni.set("POS", "BX", true);
+    open(new TFormXS_XSD_POS(nullptr));
+    FormDM->DefaultIni.set("POS", "BX", false);
+    form->findChild<QWidget*>("DBLookupComboboxEh_JBR")->setFocus();
+    scan(codes[0]);
+    QCoreApplication::processEvents();
+    EXPECT_TRUE(isReady());
+}
+
 TEST_P(ScannerTest, AMembersCardIsScannedWhereTheCustomerStands) {
     run->execute("insert into BM_WLDW (BM, MC, DWLX) values ('880002', '王建国', 3)");
     for (const bool isSale : {true, false}) {

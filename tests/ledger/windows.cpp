@@ -273,11 +273,13 @@ TEST_P(LedgerWindows, WagesTypedRowByRowLeaveTheEmployeesAlone) {
         enter(code);
         enter("3000");
     }
+    form.findChild<QAction*>("tbSave")->trigger();
     auto* grid = form.findChild<DataGrid*>("DBGridEh1");
+    EXPECT_EQ(grid->dataset()->current().text("BM"), "0102") << "saved in between";
     grid->dataset()->setCurrent(grid->dataset()->at(0));
     grid->focusCell("F1");
     enter("5000");
-    press(Qt::Key_Return); // the kind of expense
+    press(Qt::Key_Tab); // behind the kind of expense
     enter("4000");
     form.findChild<QAction*>("tbSave")->trigger();
     for (const auto& [code, name, wage] : {std::tuple("0101", "甲", 5000), {"0102", "乙", 4000}}) {

@@ -1,5 +1,6 @@
 #include "masterdata/records/recordwindows.h"
 #include "core/rules/login.h"
+#include "core/ui/datagrid.h"
 #include "core/ui/dialogs.h"
 #include "masterdata/lookup/codes.h"
 #include "masterdata/pickers/importrows.h"
@@ -12,7 +13,9 @@
 
 #include <QComboBox>
 #include <QLineEdit>
+#include <QPushButton>
 #include <QSpinBox>
+#include <QTabWidget>
 #include <QTest>
 #include <QToolButton>
 #include <QTreeWidget>
@@ -570,6 +573,35 @@ TEST_F(DrugWindow, ANewBarCodeIsScannedInThePlaceOfTheOldOne) {
     press("tbEdit");
     dialogHook = nullptr;
     EXPECT_EQ(run.value("select TM from BM_YP where BM = '0101'").toString(), "6909876543218");
+}
+
+TEST_F(DrugWindow, FurtherBarCodesAreScannedOneAfterTheOther) {
+    dialogHook = [](QDialog& dialog) {
+        show(dialog);
+        auto* grid = dialog.findChild<DataGrid*>("YP_YPDM");
+        dialog.findChild<QTabWidget*>()->setCurrentWidget(grid->parentWidget());
+        const auto click = [grid](const QString& text) {
+            for (auto* button : grid->parentWidget()->findChildren<QPushButton*>())
+                if (button->text().startsWith(text)) {
+                    button->setFocus();
+                    button->click();
+                }
+        };
+        const auto scan = [](const char* code) {
+            QTest::keyClicks(QApplication::focusWidget(), code);
+            QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
+        };
+        click("增加");
+        for (const char* code : {"6901", "6902", "6903"})
+            scan(code);
+        grid->dataset()->setCurrent(grid->dataset()->at(1));
+        click("删除");
+        scan("6904");
+        static_cast<RecordForm&>(dialog).save();
+    };
+    press("tbEdit");
+    dialogHook = nullptr;
+    EXPECT_EQ(linesOf(*FormDM->MainConnection, "select YPTM from YP_YPDM order by YPTM"), "6901\n6903\n6904");
 }
 
 TEST_F(DrugWindow, PagesFollowTheRecord) {

@@ -67,6 +67,25 @@ TEST_F(InputCard, OnlyUsableCardsFindTheirMember) {
     EXPECT_EQ(told, "");
 }
 
+TEST_F(InputCard, TheSecondCardIsAnotherMembers) {
+    run.execute("insert into BM_WLDW (BM, MC, DWLX) values ('3002', '李四', 3)");
+    run.execute("insert into HY_CARD (CARD, KHBM, YXQZ, STATE) values ('800009', '3002', ?, '在用')",
+                {FormDM->BusinessDate});
+    dialogHook = [](QDialog& dialog) {
+        dialog.show();
+        QApplication::setActiveWindow(&dialog);
+        dialog.findChild<QLineEdit*>("Edit_CARD")->setFocus();
+        for (const char* card : {"800001", "800009", ""}) {
+            for (const char digit : QByteArray(card))
+                QTest::keyClick(QApplication::focusWidget(), digit);
+            QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
+        }
+    };
+    const auto card = InputMemberCard(nullptr);
+    ASSERT_TRUE(card);
+    EXPECT_EQ(card->member, "3002");
+}
+
 TEST_F(InputCard, ANewCardTakesThePlaceOfAWornOne) {
     run.execute("update BM_WLDW set LB = '301' where BM = '3001'");
     dialogHook = [&](QDialog& dialog) {

@@ -10,12 +10,15 @@
 #include "members/promotions/promotionforms.h"
 #include "members/promotions/schemes.h"
 #include "members/vouchers/voucherbatch.h"
+#include "members/vouchers/voucherforms.h"
 #include "tests/support/refusal.h"
 #include "tests/support/rows.h"
 #include "tests/support/run.h"
 
 #include <QAction>
+#include <QApplication>
 #include <QLineEdit>
+#include <QTest>
 
 namespace {
 
@@ -93,8 +96,9 @@ TEST_P(Pricing, TypedPricesAndSchemesAreOfferedForSavingBeforeOthersTakeTheirPla
     window->findChild<QAction*>("btHZ")->trigger();
     EXPECT_EQ(list("select LSJ from YP_Price"), "22");
     EXPECT_EQ(asked.size(), 2);
+    type(23);
     window->findChild<QLineEdit*>("Edit_LSJ")->setText("30");
-    for (const char* command : {"btAdjust", "btHZ"})
+    for (const char* command : {"btSave", "btAdjust", "btHZ"})
         window->findChild<QAction*>(command)->trigger();
     EXPECT_EQ(asked.size(), 2) << "what was only computed may go";
 
@@ -196,6 +200,34 @@ TEST_P(Pricing, ABarCodeFindsItsDrugInWhicheverCellOfANewLabelItIsScanned) {
         grid->entryRule(label, field, "6901");
         EXPECT_EQ(label.text("YPBM") + label.text("YPMC"), "A1丙") << field;
     }
+}
+
+TEST_P(Pricing, TheNumberOfLabelsBecomesNoBarCode) {
+    const std::unique_ptr<QWidget> window(barCodeLabelWindow(nullptr));
+    window->show();
+    QApplication::setActiveWindow(window.get());
+    auto* grid = window->findChild<DataGrid*>();
+    grid->focusCell("YPBM");
+    for (const char* text : {"A1", "5"}) {
+        QTest::keyClicks(QApplication::focusWidget(), text);
+        QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
+    }
+    EXPECT_EQ(grid->dataset()->at(0).number("SL"), 5);
+    EXPECT_EQ(list("select TM from BM_YP where TM <> ''"), "");
+}
+
+TEST_P(Pricing, DeletingTwoVouchersTakesTwoNeighbours) {
+    for (const char* name : {"A", "B", "C", "D"})
+        ASSERT_EQ(issue(name, "1", qPrintable(QString::number(name[0]))), "");
+    messageBoxHook = [](const QString&, QMessageBox::StandardButtons) { return QMessageBox::Yes; };
+    const std::unique_ptr<QWidget> window(cashVoucherWindow(nullptr));
+    window->findChild<QAction*>("tbHZ")->trigger();
+    Dataset& batches = *window->findChild<DataGrid*>("DBGridEh1")->dataset();
+    batches.setCurrent(batches.at(1));
+    for (int i = 0; i < 2; ++i)
+        window->findChild<QAction*>("tbDelete")->trigger();
+    messageBoxHook = nullptr;
+    EXPECT_EQ(list("select PH from DJQ_ZB order by PH"), "A D");
 }
 
 INSTANTIATE_ON_BOTH(Pricing);

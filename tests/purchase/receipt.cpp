@@ -347,6 +347,14 @@ TEST_P(Receipt, WhoeverTakesOneBackHearsWhichPricesStay) {
     EXPECT_EQ(run->value("select JJ from BM_YP where BM = 'A1'").toDouble(), 3.1);
     ASSERT_TRUE(first.post(Posting::Unaudit, listener));
     EXPECT_EQ(listener.heard.size(), 1) << "its price went long ago";
+
+    run->execute("insert into QCKCD_ZB (ID, RQ, SH) values ('Q', ?, 'T')", {FormDM->BusinessDate});
+    run->execute("insert into QCKCD_MX (ID, XH, YPBM, SL, DJ) values ('Q', 1, 'A2', 5, 10)");
+    GoodsReceipt mistaken;
+    fill(mistaken, "A2", "B3", 1, 80);
+    ASSERT_EQ(audit(mistaken), "");
+    ASSERT_TRUE(mistaken.post(Posting::Unaudit, listener));
+    EXPECT_EQ(listener.heard.size(), 2) << "nobody but the opening stock knew it before";
 }
 
 TEST_P(Receipt, OnlyTheLatestDeliveryTeachesPrices) {

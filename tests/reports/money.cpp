@@ -38,6 +38,20 @@ TEST_P(MoneyReports, OpeningBalancesAddToWhatWasBeforeTheirYear) {
     EXPECT_EQ(openItemsOf(Balance::AdvanceReceived, {"20001", {}}).rows({}).at(0).number("JYE"), 30);
 }
 
+TEST_P(MoneyReports, MoneyThatAMemberBroughtAlongOnHisCardIsPartOfWhatHeHas) {
+    const QDate today = FormDM->BusinessDate;
+    run->execute("insert into BM_WLDW (BM, MC, DWLX, CARD_YE) values ('M9', '李四', 3, 70)");
+    run->execute("insert into XSD_ZB (ID, RQ, SH, DWBM, YJS, XJS) values ('S', ?, 'T', 'M9', 30, 30)",
+                 {today});
+    run->execute("insert into XSD_JS (ID, XH, BM, LX, JSJE) values ('S', 1, '05', 2, 30)");
+    for (const char* member : {"M9", ""}) {
+        const Dataset analysis =
+            balanceAnalysis().rows({.period = {today, today}, .values = {{"DWBM", member}}});
+        EXPECT_EQ(analysis.at(analysis.count() - 1).number("US_YE"), 70);
+    }
+    EXPECT_EQ(openItemsOf(Balance::AdvanceReceived, {"M9", {}}).rows({}).at(0).number("JYE"), 70);
+}
+
 TEST_P(MoneyReports, ACustomerOwesWhatSomebodyFetchedForHim) {
     const QDate today = FormDM->BusinessDate;
     run->execute("insert into XSD_ZB (ID, RQ, SH, DWBM, DWMC, YJS, WJS) values "

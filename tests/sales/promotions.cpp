@@ -528,6 +528,20 @@ TEST_P(Promotions, AStoredSaleKeepsWhatItGotUntilTheDrugIsChanged) {
         }
 }
 
+TEST_P(Promotions, ACorrectedSaleLosesWhatItsOldSchemeTookOff) {
+    promote("M1", "LX=1 JE1=4 ZS1=1");
+    Sale sale, corrected;
+    sale.startNew();
+    scan(sale, {"6903", "+2"});
+    ASSERT_EQ(audit(sale), "");
+    EXPECT_EQ(sale.head().number("YJS"), 3);
+    run->execute("update BM_ZPCX set JE1 = 100, ZS1 = 40");
+    corrected.open(sale.number());
+    ASSERT_EQ(unaudit(corrected), "");
+    corrected.enter(corrected.lines.at(0), "XS", "1", asker);
+    EXPECT_EQ(corrected.head().number("YJS"), 2);
+}
+
 TEST_P(Promotions, APartOfAKitKeepsItsPriceWhateverItCostsByNow) {
     run->execute("insert into YP_KB (YPBM, KBBM, KBSL) values ('M1', 'A1', 1)");
     run->execute("update BM_YP set KB_FLAG = 'T' where BM = 'M1'");

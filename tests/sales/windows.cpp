@@ -127,6 +127,23 @@ TEST_P(SalesWindows, WhatIsTypedAfterACopyOrAScanReplacesNoDrug) {
     EXPECT_EQ(slip->document().lines.sum("XS"), 4);
 }
 
+TEST_P(SalesWindows, WhatIsPickedNextReplacesNoDrugAndAPaymentGivenUpPostsNothing) {
+    run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL, KYSL) values "
+                 "('01', '0101', 'M1', '', 9, 9)");
+    auto* slip = new TFormXS_XSD;
+    show(slip);
+    press(Qt::Key_A, Qt::AltModifier);
+    for (const char* drug : {"A1", "M1"}) {
+        answer = [drug](QDialog& dialog) { answerPicker(dialog, {drug}); };
+        press(Qt::Key_F2);
+        QApplication::setActiveWindow(slip);
+    }
+    EXPECT_EQ(slip->document().lines.count(), 2);
+    answer = [](QDialog& dialog) { dialog.reject(); };
+    slip->findChild<QPushButton*>("btAssignJE")->click();
+    EXPECT_FALSE(slip->findChild<QWidget*>("btOK")->hasFocus()) << "the next scan would press it";
+}
+
 TEST_P(SalesWindows, TheNextDrugTypedAfterACorrectionReplacesNone) {
     auto* slip = new TFormXS_XSD;
     show(slip);

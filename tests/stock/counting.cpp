@@ -243,6 +243,24 @@ TEST_P(Counting, OnlyTheCountThatWasMadeFromTheSheetUsesItUp) {
     EXPECT_FALSE(isUsed());
 }
 
+TEST_P(Counting, WhatIsCountedAfterTheListWasMadeIsAskedAbout) {
+    const auto scan = [this] {
+        CountSheet sheet("01", "0101");
+        ASSERT_TRUE(sheet.scan("6903", asker));
+        sheet.save();
+    };
+    scan();
+    Stocktaking count;
+    count.startNew();
+    ASSERT_TRUE(count.generateFromSheet());
+    scan();
+    asker.yes = false;
+    EXPECT_FALSE(count.post(Posting::Audit, asker)) << "the second box would be lost";
+    ASSERT_TRUE(count.generateFromSheet());
+    EXPECT_TRUE(count.post(Posting::Audit, asker));
+    EXPECT_EQ(stock("M1", "").number("KCSL"), 2);
+}
+
 TEST_P(Counting, ASheetThatAgreesWithTheBookIsDone) {
     stockTwoBatches();
     CountSheet sheet("01", "0101");
