@@ -376,6 +376,12 @@ bool CounterForm::eventFilter(QObject* watched, QEvent* event) {
     return SalesForm::eventFilter(watched, event);
 }
 
+// What is on paper stays, also when the window is left by Esc.
+bool CounterForm::printNow() {
+    beganHere_ = false;
+    return SalesForm::printNow();
+}
+
 void CounterForm::printReceipt() {
     for (;; printer_ = {}) {
         QString reason;

@@ -22,6 +22,7 @@ public:
     void pressUnaudit() override {} // that is for the back office
 
 protected:
+    bool printNow() override;
     CounterForm(std::unique_ptr<SalesDocument> document, const DocumentLayout& layout, QWidget* parent,
                 int stepsInRow);
 

@@ -16,6 +16,7 @@
 #include "counter/voice.h"
 #include "exchange/insurance/insurance.h"
 #include "exchange/insurance/settlementlists.h"
+#include "members/cards/cards.h"
 #include "members/messages/notices.h"
 #include "sales/salepaymentform.h"
 
@@ -182,8 +183,10 @@ void TFormXS_XSD_POS::pickUp() {
     if (!attempt(this, {}, [] { FormDM->Renew(); })) // what holds now, also for what is added
         return;
     showDocument(number);
-    if (canEdit())
-        sale().head().set("ZDR", FormDM->UserName);
+    if (!canEdit())
+        return;
+    sale().head().set("ZDR", FormDM->UserName);
+    sale().takeAsProposed(); // who only looks at it leaves it to its maker
 }
 
 // --- what is shown
@@ -328,6 +331,8 @@ void TFormXS_XSD_POS::runCommand(int command) {
 
 void TFormXS_XSD_POS::readInsuranceCard() {
     const InsuredMember member = InsuranceReadCard();
+    if (!member.cardNumber.isEmpty())
+        usableCard(member.cardNumber); // else he would hear it once he has paid
     if (sale().enterCard(member.code, member.cardNumber, asker())) {
         insuredCustomer_ = member.code;
         showInsuranceBalance(insuranceCard.accountBalance);

@@ -74,6 +74,9 @@ static QString liaison(const RowView& partner, const QString& field, const QStri
 }
 
 void DepartmentDocument::takePartner(const RowView& partner) {
+    const QString formers = // whose salesman goes with him
+        FormDM->MainConnection->value("select LLR from BM_WLDW where BM = ?", {head().value("DWBM")})
+            .toString();
     auto of = [&](const char* field) { return partner ? partner.text(field) : QString(); };
     head().set("DWBM", of("BM"));
     head().set("DWMC", of("MC"));
@@ -83,7 +86,7 @@ void DepartmentDocument::takePartner(const RowView& partner) {
         setDepartment(!his.isEmpty() && holdsDepartment(his) ? his : chosen_);
     if (!employee.isEmpty() && (his.isEmpty() || his == department()))
         setHandler(employee);
-    else if (isOpen || head().isEmpty("JBRBM"))
+    else if (isOpen || head().isEmpty("JBRBM") || head().text("JBRBM") == formers)
         setHandler(FormDM->UserCode);
 }
 

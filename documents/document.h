@@ -160,6 +160,9 @@ public:
     // DJID with `owner` as their DJLX.
     void addPart(Dataset& rows, const QString& order = {}, const QString& owner = {});
     void followFields(std::function<void(const QString& field)> changed);
+    // What a stored document shows now was entered by nobody, but made by opening it, by taking back its
+    // audit or by an audit that was refused: whoever leaves it isn't asked.
+    void takeAsProposed();
 
 protected:
     // For what a kind keeps in memory besides its rows: it goes back with them.
@@ -234,9 +237,6 @@ private:
     void checkStored(Database& database, const Dataset& storedHeader, Posting posting) const;
     void requireStored(Transaction& transaction);
     void checkBeforeAudit();
-    // What a stored document shows now was entered by nobody, but made by opening it, by taking back its
-    // audit or by an audit that was refused: whoever leaves it isn't asked.
-    void takeAsProposed();
 
     QList<Part> parts_;
     QList<std::function<void(const QString&)>> followers_;

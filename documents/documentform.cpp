@@ -326,7 +326,7 @@ void DocumentForm::followGrid() {
         if (canEdit() && document_->takesTypedLines())
             addLine();
         else if (canEdit())
-            focusNextChild();
+            goOn(this);
         showCurrentLine();
     };
 }
@@ -362,6 +362,9 @@ bool DocumentForm::run(const QString& failurePrefix, const std::function<void()>
 }
 
 bool DocumentForm::performSave(const QString& failurePrefix, const std::function<void()>& action) {
+    // Lines that can only be read may have been sorted by a click on a title, and saving numbers them.
+    if (grid_ && !document_->isAudited() && !grid_->anyEditable())
+        sortBy(document_->lines, document_->kind.lines->order);
     const QString wanted = document_->number();
     const bool done = run(failurePrefix, [&] {
         // Before a refusal is shown: the document may have been stored under another number.
@@ -411,7 +414,8 @@ bool DocumentForm::focusNextPrevChild(bool next) {
 
 void DocumentForm::refresh() {
     const bool editable = canEdit();
-    const bool staysOpen = document_->isAudited() && !inReview_ && document_->rightRefusal("Add").isEmpty();
+    const bool staysOpen = layout_.isArranged && document_->isAudited() && !inReview_ &&
+                           document_->rightRefusal("Add").isEmpty();
     const Document::Fields stillOpen = staysOpen ? document_->kind.openWhenAudited : Document::Fields();
     header_->setEditable(editable, stillOpen.header);
     footer_->setEditable(editable, stillOpen.header);
@@ -569,9 +573,6 @@ void DocumentForm::post(Posting posting) {
     const QString right = posting == Posting::Audit ? "OK" : "Not OK";
     if (!finishEntry(this))
         return;
-    // Lines that can only be read may have been sorted by a click on a title, and an audit numbers them.
-    if (posting == Posting::Audit && grid_ && grid_->isReadOnly())
-        sortBy(document_->lines, document_->kind.lines->order);
     if (posting == Posting::Audit && layout_.savesBeforeRight && !document_->rightRefusal(right).isEmpty() &&
         !performSave("保存失败！", [&] { document_->save(SaveMode::BeforeAudit); }))
         return;

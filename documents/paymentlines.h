@@ -1,8 +1,8 @@
 #pragma once
 #include "documents/document.h"
 
-// An invoice may be written long after the goods have moved.
-inline const Document::Fields invoicedLater{{"PJLX", "PJHM"}, {}};
+// An invoice may be written long after the goods have moved, and so may a remark.
+inline const Document::Fields invoicedLater{{"PJLX", "PJHM", "BZ"}, {}};
 
 // How a document's amount is paid: now, in part or later, by one method (JSFSBM) or spread over several
 // accounts. A kind has them by deriving from this class besides its Document; they follow the header by

@@ -2,6 +2,7 @@
 // network.
 #include "core/net/bridge.h"
 #include "core/rules/context.h"
+#include "documents/goods/listed.h"
 #include "documents/goods/sellingprices.h"
 #include "documents/lockedrows.h"
 #include "documents/openquantities.h"
@@ -95,6 +96,7 @@ bool wasAdjusted(const PriceChange& typed, double now, const QDate& since) {
 
 void PurchaseDocument::addAll(const std::function<void()>& add) {
     requireFilled(head(), "BMBM", "部门");
+    const int first = placeOfNext();
     const std::tuple before(header, lines, codes, sources);
     try {
         add();
@@ -102,7 +104,7 @@ void PurchaseDocument::addAll(const std::function<void()>& add) {
         std::tie(header, lines, codes, sources) = before;
         throw;
     }
-    goToLine(0);
+    goToLine(first);
     recalculateTotals();
 }
 
@@ -112,7 +114,7 @@ void PurchaseDocument::requireSupplier(const QString& code, const QString& name)
         throw Failure("该单的供货商是[" + name + "]，请另开单据！");
 }
 
-void PurchaseDocument::copyDocument(const Source& source, const QString& number) {
+void PurchaseDocument::copyDocument(const Source& source, const QString& number, Asker* asker) {
     // The drug's shelf life and packages are today's, or nobody could type what was unknown then.
     static const QStringList taken = {"YPBM", "YPTM",  "YPMC", "YPGG", "JXMC", "CDMC", "SCCJ",
                                       "PZWH", "JLDW",  "CB",   "SCPH", "SCRQ", "YXQZ", "RT",
@@ -132,6 +134,10 @@ void PurchaseDocument::copyDocument(const Source& source, const QString& number)
         originals.sum(source.quantity) > 0) // else without what has arrived already, or wasn't accepted
         originals.setFilter([&](const RowView& line) { return line.number(source.quantity) > 0; });
     leaveOutCopied(originals, lines, source.code);
+    if (source.isPattern && asker) // nothing tells that it was taken before
+        originals = notListed(lines, originals, "YPBM", *asker);
+    if (originals.isEmpty())
+        return;
     const Dataset drugs = drugsOf(originals);
     addAll([&] {
         for (int i = 0; i < originals.count(); ++i) {

@@ -230,8 +230,10 @@ void GoodsReceipt::learnPrice(const Row& drug, const RowView& line) const {
         return;
     const double known = drug.stored("GZJ").toDouble();
     const auto rounded = [](double value) { return RoundDecimals(FormDM->PriceDecimals, value); };
+    const int decimals = known < 1 ? 4 : FormDM->PriceDecimals; // those of a gram differ by less
     const bool isKnown =
-        wasBooked(line) && (known == price || rounded(known) == rounded(priceToday(line, drug)));
+        wasBooked(line) &&
+        (known == price || RoundDecimals(decimals, known) == RoundDecimals(decimals, priceToday(line, drug)));
     drug.set("GZJ", isKnown ? known : price);
     drug.set("JJ", line.number("DJ"));
     if (!FormDM->JG_AUTO)

@@ -16,8 +16,10 @@ PurchaseDocument::PurchaseDocument(Kind kind, Goods goods, Terms terms)
 }
 
 double PurchaseDocument::expectedPrice(const RowView& drug) {
-    return RoundDecimals(FormDM->PriceDecimals,
-                         drug.number("GZJ") != 0 ? drug.number("GZJ") : drug.number("JJ"));
+    const double price = drug.number("GZJ") != 0 ? drug.number("GZJ") : drug.number("JJ"),
+                 rounded = RoundDecimals(FormDM->PriceDecimals, price);
+    // That of a gram has more decimals; the last one may only come from tax there and back.
+    return price < 1 && std::abs(price - rounded) > 0.00015 ? price : rounded;
 }
 
 // The purchase price in a drug's record has no tax in it.
@@ -169,6 +171,8 @@ bool PurchaseDocument::admits(const RowView& drug, Asker&) {
     if (!isInScope(drug, FormDM->CompanyScope))
         throw Failure("该药品不属于本企业的经营范围！");
     if (!isInScope(drug, supplierScope_))
+        readScope(); // it may have been extended since
+    if (!isInScope(drug, supplierScope_))
         throw Failure("该药品不属于当前供货商的经营范围！");
     const QDate approvedUntil = QDate::fromString(drug.text("PWXQ"), "yyyy-M-d");
     if (approvedUntil.isValid() && approvedUntil < FormDM->BusinessDate)
@@ -227,14 +231,16 @@ void PurchaseDocument::removeLine(const Row& line) {
 bool PurchaseDocument::priceAsCopied(const Row& line) {
     for (int i = 0; i < lines.count(); ++i)
         if (const RowView copied = lines.at(i); copied.value("YPBM") == line.value("YPBM") &&
-                                                !copied.isEmpty("LYID") && copied.number("DJ") > 0) {
+                                                !copied.isEmpty("LYID") &&
+                                                (copied.number("DJ") > 0 || copied.number("JE") > 0)) {
             line.copyFrom(copied, {"YJ", "YJ_HS", "ZK", "DJ", "DJ_HS", "RT"});
             refuse(CalcPurchaseLineAmounts("SL", line, lineRules()));
             const QString price = typedPrice();
             const double amount = copied.number(price == "DJ" ? "JE" : "HJ"), quantity = copied.number("SL");
             if (quantity > 0 && std::abs(amount - copied.number(price) * quantity) > 0.05) { // it was agreed
-                line.set(price, amount / quantity);
-                refuse(CalcPurchaseLineAmounts(price, line, lineRules()));
+                for (const auto& [unit, whole] : {std::pair("DJ", "JE"), {"DJ_HS", "HJ"}})
+                    line.set(unit, RoundDecimals(4, copied.number(whole) / quantity)); // not as one is typed
+                refuse(CalcPurchaseLineAmounts("SL", line, lineRules()));
             }
             return true;
         }
@@ -251,9 +257,14 @@ void PurchaseDocument::priceLine(const Row& line, double standardPrice) {
 }
 
 void PurchaseDocument::priceAtDiscount(const Row& line, double price) {
+    for (const char* former : {"YJ", "YJ_HS"})
+        line.set(former, QVariant());
     line.set("ZK", discount());
-    line.set(lineRules().purchasePriceField, price);
-    refuse(CalcLineFromTrackedPrice("JJ", line, lineRules()));
+    LineRules rules = lineRules();
+    if (price < 1) // it wasn't typed
+        rules.priceDecimals = std::max(rules.priceDecimals, 4);
+    line.set(rules.purchasePriceField, price);
+    refuse(CalcLineFromTrackedPrice("JJ", line, rules));
 }
 
 // --- lines

@@ -40,7 +40,7 @@ public:
     void requireSource(const QString& code) const;
     // Copies add lines, and test none of their drugs: what was ordered or has arrived must be recorded. One
     // that fails leaves the lines as they were.
-    void copyDocument(const Source& source, const QString& number);
+    void copyDocument(const Source& source, const QString& number, Asker* asker = nullptr);
     // These answer what no drug was found for, as a text for the user.
     QString copyWholesalerLines(const QJsonArray& sent, const QString& bill);
     QString copyNetworkCodes(const QJsonArray& packs, const QString& enterprise, const QString& bill);

@@ -81,10 +81,7 @@ bool PurchaseForm::assignPayment() {
 }
 
 void PurchaseForm::runCommand(int command) {
-    const Row line = document().lines.current();
-    if (command == 405 && document().isAudited() && line) // the codes can still be looked up
-        perform({}, [&] { lineButton(line, "SL"); });
-    else if (command == 406 && canEdit())
+    if (command == 406 && canEdit())
         enterDiscount();
     else
         GoodsForm::runCommand(command);
@@ -156,7 +153,7 @@ QString PurchaseForm::chooseDocument(const QString& code, bool once, bool ofSupp
 void PurchaseForm::copy(const PurchaseDocument::Source& source) {
     purchase().requireSource(source.code);
     if (const QString number = chooseDocument(source.code, source.once); !number.isEmpty())
-        purchase().copyDocument(source, number);
+        purchase().copyDocument(source, number, &asker());
 }
 
 void PurchaseForm::copyFromWholesaler() {

@@ -3,6 +3,7 @@
 #include "core/device/cardreader.h"
 #include "core/rules/context.h"
 #include "core/rules/texts.h"
+#include "core/ui/amountbox.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/forms.h"
 #include "core/ui/messages.h"
@@ -65,7 +66,7 @@ protected:
 
 private:
     static QLineEdit* addBox(QFormLayout* form, const char* name, const char* caption, int length) {
-        auto* box = new QLineEdit;
+        auto* box = new WholeBox; // a number that is there leaves no room for another one
         box->setObjectName(name);
         box->setMaxLength(length);
         form->addRow(QString::fromUtf8(caption), box);

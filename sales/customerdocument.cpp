@@ -177,7 +177,12 @@ void CustomerDocument::describe(const Row& line, const RowView& drug) const {
 }
 
 void CustomerDocument::requireInScope(const RowView& drug) const {
-    if (customer() && !isInScope(drug, customer().text("JYFW")))
+    const auto scopeNow = [this] { // it may have been extended since he was chosen
+        return FormDM->MainConnection
+            ->value("select JYFW from BM_WLDW where BM = ?", {customer().value("BM")})
+            .toString();
+    };
+    if (customer() && !isInScope(drug, customer().text("JYFW")) && !isInScope(drug, scopeNow()))
         throw Failure("该药品不属于当前客户的经营范围！");
 }
 
@@ -188,6 +193,7 @@ void CustomerDocument::copyEachLine(const QString& code, const QString& number, 
     originals.open(*FormDM->MainConnection, code + "_MX", "ID = ? and " + quantity + " > 0", {number}, "XH");
     leaveOutCopied(originals, lines, code);
     const Dataset drugs = drugsOf(originals);
+    const int first = placeOfNext();
     QStringList refusals;
     for (int i = 0; i < originals.count(); ++i) {
         const RowView original = originals.at(i), drug = drugs.find({{"BM", original.text("YPBM")}});
@@ -202,7 +208,7 @@ void CustomerDocument::copyEachLine(const QString& code, const QString& number, 
             refusals << original.text("YPMC") + "：" + failure.text();
         }
     }
-    goToLine(0);
+    goToLine(first);
     recalculateTotals();
     if (!refusals.isEmpty())
         asker.inform(refusals.join('\n'));

@@ -34,6 +34,9 @@ void Sale::takeCustomerOf(const QString& order, Asker& asker) {
             throw Failure("该订货单的客户是[" + found.at(0).text("DWMC") + "]，不能加入其他客户的单据！");
         if (!enterPartner(customer, false, asker))
             throw Failure("已取消！");
+        // Reserved where it was ordered, whatever shop deals with him by now.
+        if (const QString shop = found.at(0).text("BMBM"); shop != department() && setDepartment(shop))
+            setHandler(found.at(0).text("JBRBM"));
     }
     // Whoever delivers it needn't be allowed to choose.
     if (const QString type = found.at(0).text("LX"); !hasLines() && type != head().text("LX")) {
@@ -56,6 +59,8 @@ void Sale::copyLines(const QString& code, const QString& number, Asker& asker) {
         }
         const double wanted = original.number(quantity), count = wanted / doses();
         if (!isOrder && !mayChange(line.column("DJ"))) { // what others agreed on is for them
+            if (original.flag("ZP") && !line.flag("ZP"))
+                return lines.remove(line); // and what was given away isn't sold
             priceLine(line);
             return placeQuantity(line, count, saleableBatches(line));
         }

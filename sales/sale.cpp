@@ -240,7 +240,7 @@ Document::Entry Sale::enterField(const QString& field, const QString& text, Aske
     if ((field == "SK" || field == "JSFSBM") && isPaidElsewhere())
         throw Failure("该单已有手机或医保付款，请在前台完成收款！");
     static const QStringList pricing = {"FS", "LX", "ZDZK", "BMBM"};
-    if (pricing.contains(field) && text != head().text(field) && !dropSignature(asker))
+    if (pricing.contains(field) && (field == "ZDZK" || text != head().text(field)) && !dropSignature(asker))
         return {};
     if (field == "SK") {
         const int type = method() ? method().integer("LX") : 0;
@@ -371,7 +371,7 @@ void Sale::receivedChanged() {
     first.set("SK", received);
     first.set("ZL", change);
     first.set("JSJE", paid);
-    first.set("SKSR", !options.atCounter);
+    first.set("SKSR", !options.atCounter && received != 0);
     if (!options.atCounter)
         first.set("YJSJE", receivedBefore(header, first));
 }
@@ -747,7 +747,7 @@ Document::Entry Sale::enterCell(const Row& line, const QString& field, const QSt
     requireEntered(line, field);
     static const QStringList signedFields = {"YPBM", "XS", "JS",    "SS", "ZP", "YJ", "YJ_HS",
                                              "ZK",   "DJ", "DJ_HS", "JE", "SE", "HJ"};
-    if (signedFields.contains(field) && text != line.text(field) && !dropSignature(asker))
+    if (signedFields.contains(field) && (field == "XS" || text != line.text(field)) && !dropSignature(asker))
         return {};
     return SalesDocument::enterCell(line, field, text, asker);
 }
@@ -788,7 +788,8 @@ bool Sale::mayRemove(const RowView& line) const {
     if (SalesDocument::mayRemove(line))
         return true;
     if (givenWith(line).isEmpty())
-        return line.number("SL") == 0 && !purchaseLimitRefusal(line, 1).isEmpty();
+        return (line.text("LYLX") == "CFD" && lacksStock(line)) ||
+               (line.number("SL") == 0 && !purchaseLimitRefusal(line, 1).isEmpty());
     if (!purchaseLimitRefusal(line).isEmpty())
         return true;
     if (FormDM->AllowNegativeStock) // then only a line without a batch is refused

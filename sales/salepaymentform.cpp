@@ -15,6 +15,7 @@
 #include <QKeyEvent>
 #include <QLabel>
 #include <QPushButton>
+#include <QRegularExpression>
 #include <QScreen>
 
 namespace {
@@ -89,6 +90,10 @@ private:
                 payment_.checkAmount(line, text.toDouble());
             else
                 payment_.checkNumber(line);
+            if (field == "PH" && line.integer("LX") == PaidBy::Voucher) // several, however they are separated
+                return text.normalized(QString::NormalizationForm_KC)
+                    .split(QRegularExpression("[,、;\\s]+"), Qt::SkipEmptyParts)
+                    .join(',');
             return text;
         };
         grid_->changed = [this](const Row& line, const QString& field) {

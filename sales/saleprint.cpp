@@ -154,8 +154,6 @@ void addSaleValues(Report& report, const SalesDocument& sale) {
         const std::optional<QVariant> text = isReceipt ? promotionText(name, line) : std::nullopt;
         return text ? text : values->value(name, line);
     };
-    if (sale.options.atCounter)
-        report.sumField = "JE";
 }
 
 Report partOf(const Report& sale, const QString& category) {

@@ -28,6 +28,8 @@ public:
     // The member whose card was read. Who buys a drug that is sold by name stays: he may be somebody else.
     bool enterCard(const QString& member, const QString& card, Asker& asker);
 
+    void readCustomerAgain(); // he may have paid, or topped up his card, elsewhere meanwhile
+
     void fieldChanged(const QString& field) override;
     void cellChanged(const Row& line, const QString& field) override;
     void removeLine(const Row& line) override;
@@ -80,7 +82,6 @@ protected:
     QDate priceDay() const override;
     bool followsCustomer(const RowView& line) const override;
     void requireCustomer() const;
-    void readCustomerAgain(); // he may have paid, or topped up his card, elsewhere meanwhile
     void postToCustomer(const Booking& booking, const QString& balance, MemberSale atAudit);
     void requireFilledForSale(const QString& salesman);
 

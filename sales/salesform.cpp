@@ -7,6 +7,7 @@
 #include "core/ui/forms.h"
 #include "core/ui/messages.h"
 #include "documents/dialogs/dialogs.h"
+#include "documents/goods/linebatches.h"
 #include "masterdata/dialogs.h"
 #include "sales/consumption.h"
 #include "sales/discount/signeddiscount.h"
@@ -132,8 +133,8 @@ static bool sellLoose(QWidget* owner, Sale& sale, Asker& asker) {
             return false;
         }
         const Row loose = sale.lines.current();
-        if (loose.text("SCPH") != unpacked->batch)
-            sale.enter(loose, "SCPH", unpacked->batch, asker);
+        if (loose.text("SCPH") != unpacked->batch && sale.enter(loose, "SCPH", unpacked->batch, asker))
+            proposeBatch(loose); // nobody has chosen it: what it lacks may come from the others
         if (isPrescribed) {
             sale.tie(loose, "CFD", package.text("LYID"), package.integer("LYXH"));
             sale.removeLine(package);
@@ -223,12 +224,14 @@ void SalesForm::adaptColumns() {
     const double doses = sales().isOpen() ? sales().doses() : 1;
     if (columnsFor_ == std::pair(byLine, doses))
         return;
+    const double before = columnsFor_.second;
     columnsFor_ = {byLine, doses};
     for (const char* field : {"CKBM", "CKMC"})
         grid()->changeColumn(field, [&](GridColumn& column) { column.visible = byLine; });
-    grid()->changeColumn("XS", [&](GridColumn& column) {
-        column.caption = doses > 1 ? "数量|(" + ShortestNumber(doses) + "付)" : QString();
-    });
+    if (doses > 1 || before > 1) // else it has the title that the user gave it
+        grid()->changeColumn("XS", [&](GridColumn& column) {
+            column.caption = doses > 1 ? "数量|(" + ShortestNumber(doses) + "付)" : QString();
+        });
 }
 
 void SalesForm::completeReport(Report& report) {

@@ -51,6 +51,13 @@ void SalesReturn::fieldChanged(const QString& field) {
     if (field == "TJE")
         keepWriteDown(true);
     SalesDocument::fieldChanged(field);
+    if (field != "XJS" || options.atCounter || !method() ||
+        method().integer("LX") != int(PaidBy::SeveralAccounts))
+        return;
+    // What was paid in several ways goes back in the same ones.
+    if (const Dataset ways = refundAsPaid();
+        !ways.isEmpty() && snapped(ways.sum("JSJE") - head().number("XJS")) == 0)
+        proposeRefund();
 }
 
 void SalesReturn::openAmountChanged() {
@@ -226,7 +233,7 @@ Row SalesReturn::lineOfPack(const QString& code) {
 }
 
 bool SalesReturn::takeCode(const QString& code, DrugEntry entry, Asker& asker) {
-    requirePack(*FormDM->MainConnection, code, true, stockDepartment());
+    requirePack(*FormDM->MainConnection, code, true, stockDepartment(), kind.code);
     if (const Row copied = lineOfPack(code)) {
         lines.setCurrent(copied);
         AppendSupervisionCode(head(), copied, codes, kind.code, code, "1");
@@ -307,12 +314,12 @@ void SalesReturn::copySale(const QString& number) {
         setDepartment(sale.text("BMBM"));
         setHandler(sale.text("JBRBM"));
     }
+    const int first = placeOfNext();
     for (int i = 0; i < sold.count(); ++i)
         if (!isCopied(sold.at(i)) && (sold.at(i).number("SL") == 0 || leftToReturn(sold.at(i)) > 0))
             copyLine(sold.at(i), sameDepartment);
     keepWriteDown(false);
-    if (!lines.isEmpty())
-        lines.setCurrent(lines.at(0));
+    goToLine(first);
     recalculateTotals();
     if (!options.atCounter)
         takeMethodOf(sale);
@@ -370,7 +377,7 @@ static QStringList withReturnedTogether(const QStringList& sales) {
     QStringList all;
     for (int i = 0; i < found.count(); ++i)
         all << found.at(i).text("ID");
-    return all;
+    return all.isEmpty() ? sales : all; // somebody may just have deleted it
 }
 
 // Less what earlier returns have paid back.
@@ -417,7 +424,7 @@ Dataset SalesReturn::refundAsPaid() const {
     for (int i = 0; i < lines.count(); ++i)
         if (!lines.at(i).isEmpty("LYID"))
             left += lines.at(i).number("HJ");
-    left = RoundMoney(std::min(left, head().number("YJS")) - unpaid() - insured);
+    left = RoundMoney(std::min(left - sales_.writeDown(lines), head().number("YJS")) - unpaid() - insured);
     double open = paid.sum("JSJE");
     for (int i = 0; i < paid.count() && left > 0; ++i) {
         const RowView payment = paid.at(i);
@@ -579,7 +586,9 @@ QList<StockMove> SalesReturn::stockMoves(const RowView& line) const {
     for (const char* field : {"SCRQ", "YXQX", "YXQZ", "HWBH"})
         move.details.emplaceBack(field, line.value(field));
     move.details.emplaceBack("RKRQ", head().value("RQ"));
-    move.origin = "%"; // any shop may have sold it
+    // A stop of the shop that sold it comes along; without its sale, any may have.
+    const RowView sale = sales_.headers.find({{"ID", line.value("LYID")}});
+    move.origin = sale ? OwningDeptCode(sale.text("BMBM")) : QString("%");
     move.guarded = !options.atCounter;
     return {move};
 }

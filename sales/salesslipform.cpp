@@ -60,6 +60,8 @@ void TFormXS_XSD::copyFrom(const QString& code, const QString& title) {
 }
 
 bool TFormXS_XSD::assignPayment() {
+    if (!sale().isAudited() && sale().isMember())
+        sale().readCustomerAgain();
     SalePayment payment(sale());
     return AssignSalePayment(this, payment);
 }

@@ -103,6 +103,13 @@ void PaymentDocument::cellChanged(const Row&, const QString&) {
     recalculateTotals();
 }
 
+// A document that isn't settled takes nothing off the money.
+void PaymentDocument::removeLine(const Row& line) {
+    if (isAudited() || !line || line.number("XJS") != 0)
+        return DepartmentDocument::removeLine(line);
+    lines.remove(line);
+}
+
 void PaymentDocument::recalculateTotals() {
     sumParts();
     head().set("TJE", QVariant());

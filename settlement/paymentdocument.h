@@ -34,6 +34,7 @@ public:
 
     void fieldChanged(const QString& field) override;
     void cellChanged(const Row& line, const QString& field) override;
+    void removeLine(const Row& line) override;
     void recalculateTotals() override;
     void check(SaveMode mode) override;
     void book(const Booking& booking) override;

@@ -80,11 +80,11 @@ void WriteOff::LoadWriteOffList(int which) {
     recalculateTotals();
 }
 
-// Against a single document, both amounts are one.
+// A single document on the other side takes all.
 void WriteOff::cellChanged(const Row& line, const QString&) {
+    const double sum = total(line.integer("POS"));
     if (const Dataset other = list(otherList(line.integer("POS"))); other.count() == 1)
-        Row(&lines, other.at(0).id())
-            .set("XJS", type().isWithinOne() ? -line.number("XJS") : line.number("XJS"));
+        Row(&lines, other.at(0).id()).set("XJS", type().isWithinOne() ? -sum : sum);
     recalculateTotals();
 }
 

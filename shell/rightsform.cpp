@@ -321,11 +321,8 @@ bool TFormSetupQX::save() {
 }
 
 bool TFormSetupQX::mayLeave() {
-    if (held_.table().isEmpty() || rights() == opened_)
-        return true;
-    const auto answer = MsgBox(this, "权限已修改，保存吗?", "提示：", QMessageBox::Question,
-                               QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel, QMessageBox::Yes);
-    return answer == QMessageBox::No || (answer == QMessageBox::Yes && save());
+    return held_.table().isEmpty() || rights() == opened_ ||
+           OfferSaving(this, "权限已修改，保存吗?", [this] { return save(); });
 }
 
 void TFormSetupQX::reject() {

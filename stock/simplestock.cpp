@@ -202,10 +202,10 @@ Document::Entry SimpleStockDocument::enterQuantity(const Row& line, const QStrin
 
 // A loan stays with its batch.
 void SimpleStockDocument::enterScannedQuantity(const Row& line, const QString& text, Asker& asker) {
-    if (is.isLoan())
-        enterAsItIs(line, "SL", text);
-    else
-        GoodsDocument::enterScannedQuantity(line, text, asker);
+    if (!is.isLoan())
+        return GoodsDocument::enterScannedQuantity(line, text, asker);
+    requireDrug(lines.current());
+    enterAsItIs(lines.current(), "SL", text);
 }
 
 void SimpleStockDocument::cellChanged(const Row& line, const QString& field) {

@@ -344,7 +344,8 @@ QSqlQuery& Database::run(const QString& sql, const QVariantList& values) {
         failed_ = inTransaction_;
         lineLost_ = kindOf(engine_, error) == DatabaseFailure::ConnectionLost;
         // Reading may simply be repeated on a new line; anything else could then happen twice.
-        const bool isReading = sql.startsWith(u"select", Qt::CaseInsensitive);
+        const bool isReading =
+            sql.startsWith(u"select", Qt::CaseInsensitive) || sql.startsWith(u"with ", Qt::CaseInsensitive);
         if (!(isOutdated || (lineLost_ && isReading)) || inTransaction_ || !again)
             fail(engine_, error, !inTransaction_ && !isReading);
     }

@@ -105,13 +105,14 @@ bool isNamedBy(Database& database, const Reference& reference, const QVariant& v
 // Code tables may hold a name twice, and what names it means the first. Answers the code of the other one in
 // use. Employees answer for their work one by one.
 QString namesakeOf(Database& database, const QString& table, const Reference& reference,
-                   const RowView& record) {
+                   const RowView& record, const QVariantList& takers = {}) {
     if (reference.field != u"MC" || !reference.code.isEmpty() || table == u"BM_YG")
         return {};
+    const QVariantList others = QVariantList{record.stored("BM"), record.value("BM")} + takers;
     return database
-        .value("select min(BM) from " + table + " where MC = ? and BM not in (?, ?)" +
+        .value("select min(BM) from " + table + " where MC = ? and BM not in " + marksFor(others.size()) +
                    (record.has("QY_FLAG") ? " and QY_FLAG = 'T'" : ""),
-               {record.stored("MC"), record.stored("BM"), record.value("BM")})
+               QVariantList{record.stored("MC")} + others)
         .toString();
 }
 
@@ -209,15 +210,38 @@ void rename(Database& database, const Reference& reference, const RowView& recor
                          {partOf(reference, old), partOf(reference, value), partOf(reference, old)});
 }
 
-void followNames(Database& database, const TableInfo& table, const RowView& record) {
+bool isRenamed(const RowView& record) {
+    return record.has("MC") && record.value("MC") != record.stored("MC");
+}
+
+// Names that were exchanged: who meant one goes on meaning it.
+bool isPassedOn(const QList<RowView>& written, const RowView& record) {
+    QVariant name = record.value("MC");
+    for (qsizetype left = isRenamed(record) ? written.size() : 0; left > 0; --left) {
+        if (name == record.stored("MC"))
+            return true;
+        const auto next = std::ranges::find_if(written, [&](const RowView& other) {
+            return !other.isNew() && isRenamed(other) && other.stored("MC") == name;
+        });
+        if (next == written.end())
+            return false;
+        name = next->value("MC");
+    }
+    return false;
+}
+
+void followNames(Database& database, const TableInfo& table, const RowView& record, bool passedOn,
+                 const QVariantList& takers) {
     for (const Reference& reference : referencesTo(table.name)) {
         const bool isCopy = !reference.code.isEmpty() || (!reference.isCode && reference.field != "BM");
         if (!isCopy || !record.has(reference.field) ||
             record.value(reference.field) == record.stored(reference.field) ||
             record.stored(reference.field).toString().isEmpty() ||
-            (keepsNames(*reference.table) && reference.code.isEmpty() && !reference.table->column("ID_JBD")))
+            (keepsNames(*reference.table) && reference.code.isEmpty() &&
+             !reference.table->column("ID_JBD")) ||
+            (passedOn && reference.code.isEmpty() && reference.field == u"MC" && table.name != u"BM_YG"))
             continue;
-        const QString other = namesakeOf(database, table.name, reference, record);
+        const QString other = namesakeOf(database, table.name, reference, record, takers);
         if (other.isEmpty() || other > record.text("BM"))
             rename(database, reference, record);
     }
@@ -228,14 +252,15 @@ void followNames(Database& database, const TableInfo& table, const RowView& reco
 void followShelf(Database& database, const TableInfo& table, const RowView& record) {
     const bool isOwn = table.name == u"YP_HWBH";
     if ((!isOwn && table.name != u"BM_YP") || !record.has("HWBH") ||
-        record.stored("HWBH").toString().isEmpty() || record.value("HWBH") == record.stored("HWBH"))
+        record.value("HWBH") == record.stored("HWBH"))
         return;
     const QVariant drug = record.value(isOwn ? "YPBM" : "BM");
     const QVariantList place = {record.value("BMBM"), record.value("CKBM")};
-    database.execute(QString("update KC_KCDTB set HWBH = ? where HWBH = ? and YPBM = ? and (BMBM, CKBM) %1")
-                         .arg(isOwn ? "= (?, ?)" : "not in (select BMBM, CKBM from YP_HWBH where YPBM = ?)"),
-                     QVariantList{record.value("HWBH"), record.stored("HWBH"), drug} +
-                         (isOwn ? place : QVariantList{drug}));
+    database.execute(
+        QString("update KC_KCDTB set HWBH = ? where HWBH = ? and YPBM = ? and CKBM <> '' and (BMBM, CKBM) %1")
+            .arg(isOwn ? "= (?, ?)" : "not in (select BMBM, CKBM from YP_HWBH where YPBM = ?)"),
+        QVariantList{record.value("HWBH"), record.stored("HWBH"), drug} +
+            (isOwn ? place : QVariantList{drug}));
 }
 
 // Whoever counts a place of a tree takes all codes that begin with its own.
@@ -272,10 +297,6 @@ void forget(Database& database, const TableInfo& table, const RowView& record) {
     if (table.column("BM"))
         database.execute("insert into GG_SCBM (TableName, BM) values (?, ?) on conflict do nothing",
                          {table.name, record.stored("BM")});
-}
-
-bool isRenamed(const RowView& record) {
-    return record.has("MC") && record.value("MC") != record.stored("MC");
 }
 
 // Documents go on naming the record as it was called.
@@ -371,10 +392,11 @@ void NamedRecords::find(Database& database, const QString& ending) const {
                     use.field, use.line);
 }
 
-void carryNames(Database& database, const TableInfo& table, const RowView& record) {
+void carryNames(Database& database, const TableInfo& table, const RowView& record, bool passedOn,
+                const QVariantList& takers) {
     if (isRenamed(record))
         rememberName(database, table, record);
-    followNames(database, table, record);
+    followNames(database, table, record, passedOn, takers);
 }
 
 void keepReferences(Transaction& transaction, const TableInfo& table, const QList<RowView>& removed,
@@ -396,6 +418,7 @@ void keepReferences(Transaction& transaction, const TableInfo& table, const QLis
             if (!codesOf(column).isEmpty())
                 codes << &column;
     NamedRecords named;
+    QList<RowView> renamed;
     for (const RowView& row : written) {
         for (const Column* column : std::as_const(codes))
             if (row.has(column->name) && (row.isNew() || row.value(column->name) != row.stored(column->name)))
@@ -411,9 +434,27 @@ void keepReferences(Transaction& transaction, const TableInfo& table, const QLis
         if (isCoded)
             requireUnnamed(database, table, row, "修改编码");
         requireUnposted(database, table, row);
-        if (isRenamed(row))
-            requireFree(table, row, "修改名称");
-        carryNames(database, table, row);
+        if (!isRenamed(row)) {
+            carryNames(database, table, row);
+            continue;
+        }
+        requireFree(table, row, "修改名称");
+        renamed << row;
+    }
+    while (!renamed.isEmpty()) { // a name is given up before another record takes it
+        auto next = std::ranges::find_if(renamed, [&](const RowView& row) {
+            return std::ranges::none_of(renamed, [&](const RowView& other) {
+                return !(other == row) && other.stored("MC") == row.value("MC");
+            });
+        });
+        next = next == renamed.end() ? renamed.begin() : next;
+        QVariantList takers; // of its name, who are no older namesakes
+        for (const RowView& other : written)
+            if (other.has("MC") && (other.isNew() || isRenamed(other)) &&
+                other.value("MC") == next->stored("MC"))
+                takers << other.value("BM");
+        carryNames(database, table, *next, isPassedOn(written, *next), takers);
+        renamed.erase(next);
     }
     named.hold(transaction);
 }

@@ -42,4 +42,5 @@ private:
 void keepReferences(Transaction& transaction, const TableInfo& table, const QList<RowView>& removed,
                     const QList<RowView>& written);
 // The last of these alone, for a record that is about to be replaced by one with another name.
-void carryNames(Database& database, const TableInfo& table, const RowView& record);
+void carryNames(Database& database, const TableInfo& table, const RowView& record, bool passedOn = false,
+                const QVariantList& takers = {});

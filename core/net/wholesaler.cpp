@@ -147,6 +147,8 @@ QList<RowView> UpstreamSendOrder(const RowView& header, const Dataset& lines) {
                         {"rows", "[" + rows.join(",\n") + "]"}};
     Database& database = *FormDM->MainConnection;
     const auto forget = [&] { database.execute("delete from DHD_TJ where ID = ?", {header.value("ID")}); };
+    const Dataset before =
+        database.select("select SJ, ZT from DHD_TJ where ID = ?", {header.value("ID")}, "DHD_TJ");
     forget();
     database.execute("insert into DHD_TJ (ID, SJ, ZT) values (?, ?, 'F')",
                      {header.value("ID"), database.now()});
@@ -161,6 +163,9 @@ QList<RowView> UpstreamSendOrder(const RowView& header, const Dataset& lines) {
         throw LostAnswer("没有收到上游企业的应答，订货信息可能已经提交，请先与上游企业核对！");
     } catch (const Failure&) {
         forget();
+        if (!before.isEmpty()) // an earlier sending may have arrived
+            database.execute("insert into DHD_TJ (ID, SJ, ZT) values (?, ?, ?)",
+                             {header.value("ID"), before.at(0).value("SJ"), before.at(0).value("ZT")});
         throw;
     }
     database.execute("update DHD_TJ set ZT = 'T' where ID = ?", {header.value("ID")});

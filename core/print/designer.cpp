@@ -116,7 +116,12 @@ QWidget* TFormPrintFormat_ALL::makeLists() {
     fields_->setObjectName("TreeFields");
     fields_->setHeaderLabels({QStringLiteral("可用字段(双击插入)"), QStringLiteral("名称")});
     auto* buttons = new QGridLayout;
-    buttons->addWidget(makeButton("btNew", "新建(&N)", [this] { add(defaultText(current())); }), 0, 0);
+    buttons->addWidget(makeButton("btNew", "新建(&N)",
+                                  [this] {
+                                      if (leaveText())
+                                          add(defaultText(current()));
+                                  }),
+                       0, 0);
     buttons->addWidget(makeButton("btCopy", "复制(&C)", [this] { add(text_->toPlainText()); }), 0, 1);
     buttons->addWidget(makeButton("btRename", "改名(&R)", [this] { rename(); }), 1, 0);
     buttons->addWidget(makeButton("btDelete", "删除(&D)", [this] { remove(); }), 1, 1);
@@ -230,7 +235,8 @@ void TFormPrintFormat_ALL::openFormat(const QString& name) {
     openedText_ = formats_.text(name);
     if (openedText_.isEmpty())
         openedText_ = defaultText(name);
-    text_->setPlainText(openedText_);
+    if (text_->toPlainText() != openedText_) // else the cursor stays where he writes
+        text_->setPlainText(openedText_);
     const PrintFormat used = formats_.chosen();
     rows_->setValue(name == used.file ? used.rows : formats_.usualRows(name));
     delay_->stop();
@@ -334,6 +340,11 @@ void TFormPrintFormat_ALL::save() {
     const PrintFormat format{opened_, text_->toPlainText(), preview_->isChecked(), rows_->value(),
                              copies_->value()};
     layOut(format, report_); // a faulty text isn't let into use
+    // What everybody had until now can still be chosen here.
+    if (const PrintFormat used = formats_.chosen(); !formats_.isOwn() && !used.file.isEmpty() &&
+                                                    used.file != format.file &&
+                                                    used.text != formats_.defaultText(used.file))
+        formats_.save(used.file, used.text);
     formats_.save(format.file, format.text);
     formats_.choose(format);
     openedText_ = format.text;

@@ -180,7 +180,7 @@ QStringList PrintFormats::names() const {
 
 QString PrintFormats::text(const QString& name) const {
     // Who has formats of his own may have taken this one, too, and changed it.
-    const bool isHis = isOwn_ && FormDM->PrintFormatIni.text(code_, "FileName") == name;
+    const bool isHis = isOwn_ && QFile::exists(path(name));
     if (!isHis && !common_.text.isEmpty() && name == common_.file)
         return common_.text;
     // A file in the folder is somebody's own until it is set for everybody.

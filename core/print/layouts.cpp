@@ -72,8 +72,8 @@ const Page pages[] = {
     {"CXD", false, false, "", "SSSJ1 SSSJ2 TS"},
     {"CLD", false, false, "", "YPMC YPGG SCPH SL"},
     {"ASS", false, false, "", "YPMC YPGG SCPH SL"},
-    {"CFD", false, false, "取药人签字", "XM XB NL CFYS TPRY SFYS SFRQ? ZDJG ZTMC=审方状态 PZ? CB? TZ? SL? YYFW?",
-     "", 5},
+    {"CFD", false, false, "取药人签字",
+     "XM XB NL CFYS TPRY SFYS SFRQ? ZDJG ZTMC=审方状态 PZ? CB? TZ? SL? YYFW?", "", 5},
     {"SKD", false, true, "付款人签字", "ZY ZJE TJE", settledColumns},
     {"FKD", false, true, "收款人签字", "ZY ZJE TJE", settledColumns},
     {"HXD", false, true, "对方确认", "LX=核销类型 ZJE", "POS DJID DJRQ ZY YJS WJS XJS"},
@@ -87,6 +87,9 @@ const Page pages[] = {
     {"CZD", false, true, "会员签字", "BM_WLDW.CARD_YE=卡内余额"},
     {"DFD", false, false, "会员签字", "BM_WLDW.SYJF=剩余积分"},
     {"HYK", false, false, "会员签字", "BM MC SJ HYJB=会员级别", "CARD FKRQ YXQZ STATE CZY"},
+    {"JBD", false, false, "交班人、接班人签字",
+     "SJ JBR GBR SQL_ZB.SL1=销售单数 SQL_ZB.XJ1=收现金 SQL_ZB.SL2=退货单数 SQL_ZB.XJ2=退现金 "
+     "SQL_ZB.SL3=充值单数 SQL_ZB.XJ3=充现金 CSJE YYJE QXJE BBYE"},
     {"JZPZ", false, true, "会计主管", "PZZ FJS"},
 };
 

@@ -33,9 +33,20 @@ ChoiceBox::ChoiceBox(QWidget* parent) : QComboBox(parent) {
     setMinimumContentsLength(4);
     const auto found = std::make_shared<int>(-1); // by what was typed last into the open list
     view()->installEventFilter(new EventFilter(this, QEvent::KeyPress, [this, found](const QEvent& event) {
+        const auto& key = static_cast<const QKeyEvent&>(event);
+        if (key.key() == Qt::Key_Tab || key.key() == Qt::Key_Backtab) { // takes what is marked, as Enter does
+            *found = view()->currentIndex().row();
+            hidePopup();
+            // And goes on, once it is taken.
+            QCoreApplication::postEvent(this, new QKeyEvent(key.type(), key.key(), key.modifiers()));
+            return true;
+        }
+        if (key.modifiers() & Qt::AltModifier || key.key() == Qt::Key_Alt || key.key() == Qt::Key_Shift ||
+            key.key() == Qt::Key_Control)
+            return false;
         *found = -1;
         const int shown = currentIndex();
-        if (!search(static_cast<const QKeyEvent&>(event)))
+        if (!search(key))
             return false;
         view()->setCurrentIndex(model()->index(currentIndex(), modelColumn()));
         *found = currentIndex();
@@ -44,6 +55,7 @@ ChoiceBox::ChoiceBox(QWidget* parent) : QComboBox(parent) {
     }));
     // A click elsewhere takes it, too; one on another entry comes first.
     view()->window()->installEventFilter(new EventFilter(this, QEvent::Hide, [this, found](const QEvent&) {
+        sinceTyped_.invalidate(); // the next key begins a code
         const auto take = [this, found] {
             if (const int typed = std::exchange(*found, -1); typed >= 0) {
                 setCurrentIndex(typed);
@@ -127,18 +139,22 @@ void ChoiceBox::keyPressEvent(QKeyEvent* event) {
 // Qt goes on from the next entry: "01" typed over 01 would choose 0101.
 bool ChoiceBox::search(const QKeyEvent& event) {
     const QString text = event.text();
-    if (isEditable() || text.isEmpty() || !text[0].isLetterOrNumber())
+    const bool erases = event.key() == Qt::Key_Backspace;
+    if (isEditable() || (!erases && (text.isEmpty() || !text[0].isLetterOrNumber())))
         return false;
-    const bool goesOn = sinceTyped_.isValid() && sinceTyped_.elapsed() < longestSearch;
-    typed_ = goesOn ? typed_ + text : text;
+    if (!sinceTyped_.isValid() || sinceTyped_.elapsed() >= longestSearch)
+        typed_.clear();
+    typed_ = erases ? typed_.chopped(std::min<qsizetype>(1, typed_.size())) : typed_ + text;
     sinceTyped_.start();
-    const int found = findText(typed_, Qt::MatchStartsWith);
+    const int found = typed_.isEmpty() ? -1 : int(findText(typed_, Qt::MatchStartsWith));
     // What fitted until the last key isn't what is meant.
     setCurrentIndex(found >= 0 ? found : findData(value_, Qt::UserRole, Qt::MatchFixedString));
     return true;
 }
 
 void ChoiceBox::focusOutEvent(QFocusEvent* event) {
+    if (isEditable() && isLeaving(this, *event))
+        finishEntry(); // Qt takes away the selection, which tells what was only proposed
     QComboBox::focusOutEvent(event);
     if (isLeaving(this, *event))
         finishEntry();

@@ -40,7 +40,10 @@ DataGrid::DataGrid(QWidget* parent) : QAbstractScrollArea(parent) {
     viewport()->setMouseTracking(true);
     viewport()->setAttribute(Qt::WA_OpaquePaintEvent);
     clickToEdit_.setSingleShot(true);
-    connect(&clickToEdit_, &QTimer::timeout, this, &DataGrid::edit);
+    connect(&clickToEdit_, &QTimer::timeout, this, [this] {
+        if (hasFocus() && rows_ && rows_->current() == chosenRow_ && column_ == chosenColumn_)
+            edit(); // unless the row has gone meanwhile
+    });
 }
 
 DataGrid::DataGrid(Dataset* rows, const QList<GridColumn>& columns, QWidget* parent) : DataGrid(parent) {
@@ -360,6 +363,8 @@ void DataGrid::rowChanged(int) {
 }
 
 void DataGrid::currentRowChanged() {
+    if (rows_ && !(rows_->current() == chosenRow_))
+        chosenRow_ = {}; // when it becomes current again, the user hasn't gone there himself
     showCell();
     viewport()->update();
 }
@@ -515,6 +520,7 @@ bool DataGrid::leavesUnanswered(int position, int column) const {
 }
 
 void DataGrid::goTo(int position, int column) {
+    clickToEdit_.stop(); // he has gone on
     if (!rows_ || rows_->isEmpty())
         return;
     if (leavesUnanswered(position, column))
@@ -579,7 +585,7 @@ void DataGrid::select(int position, Qt::KeyboardModifiers modifiers) {
         return;
     }
     if (!(modifiers & Qt::ControlModifier))
-        selected_.clear();
+        selected_ = {id};
     else if (!selected_.remove(id))
         selected_.insert(id);
     anchor_ = position;
@@ -602,6 +608,7 @@ void DataGrid::openEditor(const QString* text) {
         editedLast_ = position == rows_->count() - 1;
     }
     editedColumn_ = column_;
+    isTyped_ = text != nullptr;
     const bool isPick = column.is.kind == CellKind::Pick;
     openedWith_ = isPick ? editedRow_.text(column.is.field) : cellText(position, column.is.field);
     showCell();
@@ -642,6 +649,8 @@ QWidget* DataGrid::listEditor(const Shown& column, const QString* text) {
     if (column.is.freeText && text) {
         box->setEditText(*text);
         box->lineEdit()->setModified(true);
+    } else if (column.is.freeText) {
+        box->lineEdit()->selectAll(); // as in any other cell
     }
     connect(box, &ChoiceBox::valueChanged, this, [this, box] {
         if (editor_ == box)
@@ -708,7 +717,9 @@ bool DataGrid::finishEntry() {
     if (!editor_)
         return true;
     const QString text = editorText();
-    const bool unchanged = text == openedWith_;
+    const auto* box = qobject_cast<QLineEdit*>(editor_);
+    const bool isTyped = isTyped_ || (box && box->isModified());
+    const bool unchanged = text == openedWith_ && !(isTyped && columns_[editedColumn_].is.takesSame);
     closeEditor();
     return unchanged || store(editedRow_, editedColumn_, text);
 }
@@ -724,6 +735,8 @@ bool DataGrid::store(Row row, int column, const QString& text) {
             return;
         row.set(is.is.field, *value);
         accepted = true;
+        if (is.is.kind == CellKind::Pick && row == chosenRow_ && !beginsRow.isEmpty())
+            chosenText_ = row.text(beginsRow); // he has chosen it himself
         if (changed)
             changed(row, is.is.field);
     });
@@ -750,7 +763,8 @@ void DataGrid::pressButton() {
         else if (auto* day = qobject_cast<DateBox*>(editor_))
             day->showCalendar();
     } else if (buttonPressed && column.is.button != CellButton::None &&
-               column.is.button != CellButton::UpDown) {
+               column.is.button != CellButton::UpDown &&
+               (!readOnly_ || stillOpen_.contains(column.is.field))) {
         const Row before = rows_->current();
         beginRow();
         const Row row = rows_->current();
@@ -931,8 +945,10 @@ bool DataGrid::navigate(const QKeyEvent& event) {
     goTo(to, column);
     if (event.modifiers() & Qt::ShiftModifier && currentPosition() >= 0)
         select(currentPosition(), event.modifiers());
-    else if (to != position && !control)
+    else if (to != position && !control) {
         anchor_ = currentPosition();
+        selected_.clear();
+    }
     return true;
 }
 

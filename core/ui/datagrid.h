@@ -35,6 +35,7 @@ struct GridColumn {
     QString right = {};            // only for users who hold it, as "SEE_GHS"
     QString times = {};            // a price: the sum below it is that of the price times this field
     bool passedWhenFilled = false; // Enter and Tab stop only while it is empty
+    bool takesSame = false;        // the same value typed once more counts as entered
     bool visible = true;
     bool alignedAsNumber = false; // a text that stands for an amount
 
@@ -86,6 +87,7 @@ public:
     // The whole grid, but for the fields that stay open; titles are black then.
     void setReadOnly(bool readOnly, const QStringList& stillOpen = {});
     bool isReadOnly() const { return readOnly_; }
+    bool anyEditable() const;
     void setSortable(bool sortable); // by a click on the title; preset for grids without editable columns
     // Shows only some of its rows, in the order that a click on a title has given them.
     void setFilter(const std::function<bool(const RowView& row)>& accepts);
@@ -177,7 +179,6 @@ private:
     int currentPosition() const;
     void showCell();
     bool canEdit(int column) const;
-    bool anyEditable() const;
     bool stopsAt(int position, int column) const;
     bool navigate(const QKeyEvent& event); // false for a key that doesn't go to another cell
     bool step(int direction);              // to the next editable cell, or back; false behind the last
@@ -237,6 +238,7 @@ private:
     bool editedLast_ = false; // nothing stood behind it when its first cell was opened
     int editedColumn_ = 0;
     QString openedWith_;
+    bool isTyped_ = false; // over what stood there
     bool forwarding_ = false;
     QTimer clickToEdit_; // waits for a possible second click
 

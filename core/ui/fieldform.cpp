@@ -191,9 +191,12 @@ QWidget* FieldForm::makeControl(Box& box) {
     const bool isNumber = box.data.isNumber() && is.kind != FieldKind::Time;
     // Of what is named beside it, or one that is given or scanned.
     const bool isCode = !is.nameField.isEmpty() || is.field == "BM" || is.field == "YPBM" || is.field == "TM";
-    auto* edit = isNumber                               ? new AmountBox
-                 : isCode || is.kind == FieldKind::Time ? new WholeBox // a time fills its box
-                                                        : new QLineEdit;
+    // A day or an identity number that is there leaves no room for another one; a filter is typed anew.
+    const bool isFull =
+        box.data.type == FieldType::Text && (box.data.width <= 10 || is.field.startsWith("SFZ"));
+    auto* edit = isNumber                                         ? new AmountBox
+                 : isCode || isFull || is.kind == FieldKind::Time ? new WholeBox
+                                                                  : new QLineEdit;
     int characters = std::clamp(box.data.shown > 0 ? box.data.shown : box.data.width, 6, 24);
     if (is.kind == FieldKind::Time) {
         edit->setMaxLength(5);
@@ -239,8 +242,9 @@ void FieldForm::show(Box& box) {
     else if (auto* edit = qobject_cast<QLineEdit*>(box.control)) {
         if (edit->text() != text)
             edit->setText(text);
-        edit->setCursorPosition(0);
-        if (dynamic_cast<WholeBox*>(edit) && edit->hasFocus())
+        if (!edit->hasFocus())
+            edit->setCursorPosition(0);
+        else if (dynamic_cast<WholeBox*>(edit))
             edit->selectAll(); // what is typed next takes its place
     } else if (auto* memo = qobject_cast<QPlainTextEdit*>(box.control)) {
         if (memo->toPlainText() != text)
@@ -394,6 +398,12 @@ QString FieldForm::readBox(const Box& box, const RowView& row, const QString& te
     return bindable(moment).toString();
 }
 
+void FieldForm::leave(Box& box) {
+    store(box);
+    if (auto* edit = qobject_cast<QLineEdit*>(box.control))
+        edit->setCursorPosition(0); // a long text shows how it begins
+}
+
 bool FieldForm::store(Box& box) {
     if (auto* date = qobject_cast<DateBox*>(box.control)) {
         const QSignalBlocker once(date); // it would come here again
@@ -426,7 +436,8 @@ bool FieldForm::store(Box& box) {
 void FieldForm::pressButton(const QString& field) {
     for (Box& box : boxes_)
         if (box.button && box.button->isEnabled() && box.is.field.compare(field, Qt::CaseInsensitive) == 0) {
-            show(box);
+            if (box.data.type != FieldType::Memo) // such a text is completed, not replaced
+                show(box);
             if (buttonPressed && ::finishEntry(window())) // what is typed elsewhere counts
                 attempt(this, {}, [&] { buttonPressed(box.is.field); });
         }
@@ -442,7 +453,7 @@ bool FieldForm::eventFilter(QObject* watched, QEvent* event) {
     if (event->type() == QEvent::FocusOut) {
         const bool isTyped = found->is.kind == FieldKind::Memo || qobject_cast<QLineEdit*>(found->control);
         if (isTyped && isLeaving(found->control, *static_cast<QFocusEvent*>(event)))
-            store(*found);
+            leave(*found);
         return false;
     }
     const auto* key = static_cast<QKeyEvent*>(event);

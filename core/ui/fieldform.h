@@ -95,6 +95,7 @@ private:
     void frameFocus();
     QString textOf(const Box& box) const;
     QString readBox(const Box& box, const RowView& row, const QString& text) const;
+    void leave(Box& box);
     bool store(Box& box);
 
     Dataset* rows_;

@@ -42,6 +42,9 @@ QMessageBox::StandardButton show(QMessageBox& box, QMessageBox::StandardButton p
         button->installEventFilter(&guard);
     if (preset != QMessageBox::NoButton)
         box.setDefaultButton(preset);
+    if (const QStringList lines = box.text().split('\n');
+        lines.size() > 25) // or the buttons leave the screen
+        box.setText((lines.first(16) << QString("……(共%1行)").arg(lines.size()) << lines.last(6)).join('\n'));
     return QMessageBox::StandardButton(box.exec());
 }
 
@@ -69,6 +72,12 @@ QMessageBox::StandardButton MsgBox(QWidget* owner, const QString& text, const QS
                  {QMessageBox::Cancel, "取消"},
                  {QMessageBox::Yes, "是(&Y)"},
                  {QMessageBox::No, "否(&N)"}});
+}
+
+bool OfferSaving(QWidget* owner, const QString& question, const std::function<bool()>& save) {
+    const auto answer = MsgBox(owner, question, "提示：", QMessageBox::Question,
+                               QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel, QMessageBox::Yes);
+    return answer == QMessageBox::No || (answer == QMessageBox::Yes && save());
 }
 
 QMessageBox::StandardButton AskOneOfThree(QWidget* owner, const QString& question, const QString& yes,

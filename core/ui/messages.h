@@ -15,6 +15,9 @@ QMessageBox::StandardButton MsgBox(QWidget* owner, const QString& text, const QS
 // A question with Yes and No; No is preset where data is destroyed.
 bool Confirm(QWidget* owner, const QString& question, bool presetYes = false);
 
+// Asks before typed rows give way to others: true when they were saved or may go. Esc stays with them.
+bool OfferSaving(QWidget* owner, const QString& question, const std::function<bool()>& save);
+
 extern std::function<QMessageBox::StandardButton(const QString& text, QMessageBox::StandardButtons buttons)>
     messageBoxHook;
 

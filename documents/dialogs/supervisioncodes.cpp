@@ -110,7 +110,7 @@ private:
             throw Failure("电子监管码应是以8开头的20位或以1开头的16位数字！");
         if (codes_.find({{"CODE", code}}))
             throw Failure("该电子监管码重复(已扫过)！");
-        requirePack(*FormDM->MainConnection, code, incoming_, OwningDeptCode(department()));
+        requirePack(*FormDM->MainConnection, code, incoming_, OwningDeptCode(department()), kind_);
         requireOwn(code);
         QString batch = line_.text("SCPH");
         if (incoming_) {

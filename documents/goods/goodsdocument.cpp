@@ -280,6 +280,11 @@ Row GoodsDocument::lineFor(DrugEntry entry, const QString& drug) {
     return line;
 }
 
+int GoodsDocument::placeOfNext() const {
+    const RowView line = lines.current();
+    return line && line.isEmpty("YPBM") ? lines.positionOf(line) : lines.count();
+}
+
 Row GoodsDocument::addLineOf(const RowView& drug, Asker& asker) {
     if (!admits(drug, asker))
         return {};
@@ -428,7 +433,12 @@ GoodsDocument::OutgoingPack GoodsDocument::findOutgoingPack(const QString& code,
         "select YPBM, SCPH from JG_JGDTB where CODE = ? and ZT = 1 and SH = 'T' limit 1", {code}, "JG_JGDTB");
     if (!known.isEmpty())
         return {findDrug(known.at(0).text("YPBM"), DrugSearch::Code, asker), known.at(0).text("SCPH")};
-    const QString batch = askPlatform(code, dataType).value_or(BridgeBatch()).batch;
+    QString batch;
+    try {
+        batch = askPlatform(code, dataType).value_or(BridgeBatch()).batch;
+    } catch (const Failure& failure) { // the pack leaves all the same
+        asker.inform(failure.text());
+    }
     return {findDrug(code, DrugSearch::SupervisionCode, asker), batch};
 }
 

@@ -101,6 +101,7 @@ protected:
                          const QStringList& fields = {"SCPH", "SCRQ", "YXQZ", "CKBM", "CKMC", "HWBH"});
     // For copies and generators: a new line that describes the drug. None when the user gave up.
     Row addLineOf(const RowView& drug, Asker& asker);
+    int placeOfNext() const;                    // where lines that are added now begin
     Dataset drugsOf(const Dataset& rows) const; // the records of all their YPBM
 
     // --- the bar-code box

@@ -30,6 +30,13 @@ protected:
     }
 };
 
+// What comes in without a batch still needs its dates.
+QString afterDrug(const DataGrid& grid, const GoodsDocument& document, const RowView& line) {
+    const bool lacksDate = document.goods.offersNewDrugs && grid.isShown("SCRQ") && line.text("CB") == "M" &&
+                           line.integer("YXQX") > 0 && line.isEmpty("YXQZ");
+    return lacksDate ? "SCRQ" : document.goods.quantity;
+}
+
 } // namespace
 
 GoodsForm::GoodsForm(std::unique_ptr<GoodsDocument> goods, const DocumentLayout& layout, QWidget* parent)
@@ -38,6 +45,8 @@ GoodsForm::GoodsForm(std::unique_ptr<GoodsDocument> goods, const DocumentLayout&
     drugName_->setObjectName("Label_YPMC");
     drugName_->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred); // a long name widens no window
     lineToolsMiddle()->insertWidget(0, drugName_, 1);
+    if (document().goods.fromStock) // the cell shows one batch's share of what was typed
+        grid()->changeColumn(document().goods.quantity, [](GridColumn& column) { column.takesSame = true; });
     grid()->setToolTip("双击－显示药品图例（片） 、库存数量");
     grid()->activated = [this](Row, const QString&) {
         if (QApplication::mouseButtons()) // Enter may have been meant for the message before
@@ -51,7 +60,7 @@ GoodsForm::GoodsForm(std::unique_ptr<GoodsDocument> goods, const DocumentLayout&
         }
         const EntryResult result = enter(line, field, text);
         if (result && field == "YPBM" && line.has("CB") && line.text("CB") != "A") // it has no batch
-            grid()->setCurrentField(document().goods.quantity); // a click may have gone elsewhere
+            grid()->setCurrentField(afterDrug(*grid(), document(), line)); // a click may have gone elsewhere
         return result;
     };
     if (described().scans)
@@ -110,7 +119,7 @@ void GoodsForm::edit(const std::function<void()>& action) {
         return;
     const bool lacksBatch =
         grid()->isShown("SCPH") && line.isEmpty("SCPH") && (!line.has("CB") || line.text("CB") == "A");
-    grid()->setCurrentField(lacksBatch ? "SCPH" : document().goods.quantity);
+    grid()->setCurrentField(lacksBatch ? "SCPH" : afterDrug(*grid(), document(), line));
 }
 
 void GoodsForm::enterScan() {
@@ -192,10 +201,15 @@ void GoodsForm::runCommand(int command) {
         scanBox_->setFocus();
     else if (command == 404)
         showPictures();
-    else if (command == 409 && document().isOpen())
-        SearchInDocument(this, document().lines);
-    else
+    else if (command == 409 && document().isOpen()) {
+        const auto search = [this] { SearchInDocument(this, document().lines); };
+        canEdit() ? edit(search) : search(); // which goes on to the quantity of the drug that was found
+    } else if (const Row line = document().lines.current();
+               command == 405 && document().isAudited() && line) { // the codes can still be looked up
+        perform({}, [&] { lineButton(line, document().goods.quantity); });
+    } else {
         DepartmentForm::runCommand(command);
+    }
 }
 
 // --- the approval centre

@@ -14,9 +14,16 @@ bool comesIn(const RowView& move) {
 struct Pack {
     int count = 0;
     bool isKnown = false;
+    bool cameBack = false; // from a customer, last of all
     QHash<QString, int> places;
 
     void move(const QString& department, bool in) {
+        if (in && count > 0) { // it had left without its code
+            count = 0;
+            places.clear();
+        } else if (!in && count > 0 && places.value(department) <= 0) { // and had come here without it
+            places = {{department, count}};
+        }
         if (!isKnown && !in)
             add(department, 1);
         isKnown = true;
@@ -39,16 +46,19 @@ QHash<QString, Pack> packsOf(Database& database, const Dataset& codes, bool lock
     QHash<QString, Pack> packs;
     QHash<QString, QString> owners;
     for (const QVariantList& group : inGroups(numbers)) {
-        const Dataset moves = database.select("select CODE, ZT, BMBM from JG_JGDTB where SH = 'T' and not "
-                                              "(DJLX = 'DRD' and DJID = ?) and CODE in " +
-                                                  marksFor(group.size()) + " order by SJ nulls first, CODE" +
-                                                  (lock ? database.forUpdate() : QString()),
-                                              QVariantList{document} + group, "JG_JGDTB");
+        const Dataset moves =
+            database.select("select CODE, ZT, BMBM, DJLX from JG_JGDTB where SH = 'T' and not "
+                            "(DJLX = 'DRD' and DJID = ?) and CODE in " +
+                                marksFor(group.size()) + " order by SJ nulls first, CODE" +
+                                (lock ? database.forUpdate() : QString()),
+                            QVariantList{document} + group, "JG_JGDTB");
         for (int i = 0; i < moves.count(); ++i) {
             const QString department = moves.at(i).text("BMBM");
             if (!owners.contains(department))
                 owners[department] = OwningDeptCode(database, department);
-            packs[moves.at(i).text("CODE")].move(owners[department], comesIn(moves.at(i)));
+            Pack& pack = packs[moves.at(i).text("CODE")];
+            pack.move(owners[department], comesIn(moves.at(i)));
+            pack.cameBack = moves.at(i).text("DJLX") == "XTD";
         }
     }
     return packs;
@@ -59,8 +69,8 @@ QString refusalOf(const QString& code, const Pack& pack, bool in, const QString&
     const QString fault = !pack.isKnown            ? QString()
                           : in && pack.count > 0   ? "已在库存中，不能再次入库！"
                           : !in && pack.count <= 0 ? "已出库，不能再次出库！"
-                          : !in && pack.places.value(department) <= 0 ? "不在本部门的库存中！"
-                                                                      : QString();
+                          : !in && pack.places.value(department, 1) <= 0 ? "不在本部门的库存中！"
+                                                                         : QString();
     return fault.isEmpty() ? fault : "电子监管码[" + code + "]的药品" + fault;
 }
 
@@ -89,12 +99,20 @@ QString refusalOf(Database& database, const QString& code, const Pack& pack, boo
                : refusalOf(code, withUnscannedReturns(database, code, pack), in, department);
 }
 
+// What a customer brings back may have been sold by its bar code.
+bool wasSoldUnscanned(const Pack& pack, bool in, const QString& kind) {
+    return in && kind == u"XTD" && !pack.cameBack;
+}
+
 } // namespace
 
-void requirePack(Database& database, const QString& code, bool comesIn, const QString& department) {
+void requirePack(Database& database, const QString& code, bool comesIn, const QString& department,
+                 const QString& kind) {
     Dataset codes = Dataset::ofTable("JG_JGDTB");
     codes.append().set("CODE", code);
-    refuse(refusalOf(database, code, packsOf(database, codes, false).value(code), comesIn, department));
+    const Pack pack = packsOf(database, codes, false).value(code);
+    if (!wasSoldUnscanned(pack, comesIn, kind))
+        refuse(refusalOf(database, code, pack, comesIn, department));
 }
 
 void requirePacks(Database& database, Posting posting, const Dataset& lines, const Dataset& codes,
@@ -105,6 +123,8 @@ void requirePacks(Database& database, Posting posting, const Dataset& lines, con
     for (int i = 0; i < codes.count(); ++i) {
         const RowView code = codes.at(i);
         const bool in = comesIn(code) == (posting == Posting::Audit);
+        if (wasSoldUnscanned(packs.value(code.text("CODE")), in, code.text("DJLX")))
+            continue;
         const QString refusal =
             refusalOf(database, code.text("CODE"), packs.value(code.text("CODE")), in, department);
         if (!refusal.isEmpty())

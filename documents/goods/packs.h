@@ -6,7 +6,8 @@
 void requirePacks(Database& database, Posting posting, const Dataset& lines, const Dataset& codes,
                   const QString& department, bool lock);
 // The same for a pack that is being scanned.
-void requirePack(Database& database, const QString& code, bool comesIn, const QString& department);
+void requirePack(Database& database, const QString& code, bool comesIn, const QString& department,
+                 const QString& kind = {});
 // "" unless a line has more packs than its quantity, with those that share them. One that stays after all
 // would be booked as gone, and one that never came as being in stock.
 QString surplusOfPacks(const Dataset& lines, const RowView& line, const Dataset& codes);

@@ -151,7 +151,7 @@ void changeSellingPrices(Transaction& transaction, const QString& department,
             continue;
         done << key + change.price;
         // A department without one of its own sells at the drug's.
-        const bool isDrugs = !department.isEmpty() && change.before == 0;
+        const bool isDrugs = !department.isEmpty() && special.number(change.price) == 0;
         const double before = isDrugs ? drug.number(change.price) : change.before;
         if (const double now = priceInForce(special, drug, change.price); now != before)
             throw LineRefusal(QString("[%1]的[%2]已由%3改为%4，请重新录入该行！")

@@ -101,6 +101,13 @@ private:
                 map(row, drugsToMap(text));
             return row.value(field);
         };
+        grid_->entered = [this] { // from a drug to that of the next row, not to its code
+            Dataset& rows = catalogue_.rows;
+            if (grid_->currentField() != catalogue_.is.drug)
+                return goOn(grid_);
+            if (const int next = rows.positionOf(rows.current()) + 1; next < rows.count())
+                rows.setCurrent(rows.at(next));
+        };
         grid_->buttonPressed = [this](Row row, const QString&) {
             if (const QStringList drugs = ChooseDrugs(this, {.single = true}); !drugs.isEmpty())
                 catalogue_.map(row, drugs.first());

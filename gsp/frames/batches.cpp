@@ -35,10 +35,14 @@ Values origin(const Row& record, const QString& department) {
     if (found.isEmpty())
         return {};
     const RowView first = found.at(0);
+    RowView present = first; // its dates may have been corrected where it lies now
+    for (int i = found.count() - 1; i >= 0; --i)
+        if (found.at(i).number("KCSL") > 0)
+            present = found.at(i);
     const QString suppliers = joined(found, "DWMC");
     const double quantity = std::max(0.0, found.sum("KCSL")); // more may have been sold than there was
-    return {{"SCRQ", first.value("SCRQ")},
-            {"YXQZ", first.value("YXQZ")},
+    return {{"SCRQ", present.value("SCRQ")},
+            {"YXQZ", present.value("YXQZ")},
             {"GJRQ", first.value("RKRQ")},
             {"GHQY", suppliers},
             {"GHDW", suppliers},

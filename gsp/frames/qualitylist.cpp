@@ -240,6 +240,7 @@ void QualityList::addFilter(QHBoxLayout* row, const QualityFilter& is) {
     } else if (is.names) {
         auto* box = new QComboBox;
         box->setEditable(true);
+        box->setCompleter(nullptr); // a longer name may begin like the one that is meant
         box->setMinimumWidth(90);
         const auto offer = [this, box, names = is.names] {
             const QString typed = box->currentText();
@@ -344,7 +345,8 @@ void QualityList::searchAgain(const QVariant& key) {
         return;
     const int place = rows_.positionOf(rows_.current());
     const RowView neighbour = std::as_const(rows_).at(place + 1);
-    const QVariant next = neighbour ? neighbour.value(kind_.key) : QVariant();
+    const QVariant next = neighbour ? neighbour.value(kind_.key) : QVariant(),
+                   here = rows_.current() ? rows_.current().value(kind_.key) : QVariant();
     bool isGone = false;
     grid_->renew([&] {
         search();
@@ -352,6 +354,8 @@ void QualityList::searchAgain(const QVariant& key) {
             rows_.setCurrentAt(rows_.count() - 1);
         else if (const Row same = rows_.find({{kind_.key, key}}))
             rows_.setCurrent(same);
+        else if (const Row stayed = here.isValid() ? rows_.find({{kind_.key, here}}) : Row())
+            rows_.setCurrent(stayed);
         else if (const Row after = next.isValid() ? rows_.find({{kind_.key, next}}) : Row())
             rows_.setCurrent(after);
         else
@@ -455,8 +459,11 @@ void QualityList::currentChanged() {
 }
 
 void QualityList::add() {
-    if (kind_.record || mayDo("Add"))
-        searchAgain(kind_.add(this));
+    if (!kind_.record && !mayDo("Add"))
+        return;
+    const QVariant here = rows_.current() ? rows_.current().value(kind_.key) : QVariant();
+    const QVariant added = kind_.add(this);
+    searchAgain(added.toString().isEmpty() ? here : added);
 }
 
 void QualityList::edit() {
@@ -481,14 +488,18 @@ void QualityList::remove() {
 }
 
 void QualityList::run(const QualityCommand& command) {
-    if (command.runForDepartment) {
-        command.runForDepartment(this, department_->value());
-        return searchAgain({});
-    }
     const Row record = rows_.current();
+    const QVariant key = record ? record.value(kind_.key) : QVariant();
+    if (command.runForDepartment) {
+        const int before = rows_.count();
+        command.runForDepartment(this, department_->value());
+        searchAgain(key);
+        if (rows_.count() > before) // those that it has made
+            rows_.setCurrentAt(rows_.count() - 1);
+        return currentChanged();
+    }
     if (!record)
         return;
-    const QVariant key = record.value(kind_.key);
     command.run(this, record);
     searchAgain(key);
 }

@@ -97,6 +97,7 @@ bool BatchRecordForm::leavesStock(const QString& department) {
         return false;
     rows_ = Dataset::ofTable(rows_.table());
     rows_.setCurrent(rows_.append());
+    openedRows_ = rows_;
     return true;
 }
 
@@ -140,6 +141,10 @@ void BatchRecordForm::reject() {
 }
 
 bool BatchRecordForm::replacesSaved() const {
+    for (int i = 0; i < openedRows_.count(); ++i)
+        if (const RowView saved = openedRows_.at(i);
+            !saved.isNew() && !rows_.find({{"ID", saved.value("ID")}})) // it was taken out to make room
+            return true;
     for (int i = 0; i < rows_.count(); ++i)
         if (const RowView row = rows_.at(i); !row.isNew() && (row.date("RQ") != head_.current().date("RQ") ||
                                                               row.stored("YPBM") != row.value("YPBM") ||
@@ -159,5 +164,7 @@ void BatchRecordForm::save() {
         return;
     openedHead_ = head_;
     openedRows_ = rows_;
+    if (!rows_.isEmpty())
+        lastSaved = rows_.at(rows_.count() - 1).value("ID");
     MsgBox(this, "保存成功！", "提示：", QMessageBox::Information);
 }

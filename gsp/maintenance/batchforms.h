@@ -22,6 +22,7 @@ public:
     BatchRecordForm(QWidget* owner, const BatchKind& kind, Dataset* list = nullptr);
     ~BatchRecordForm() override { delete grid_; }
     void reject() override;
+    QVariant lastSaved; // its number
 
 private:
     bool leavesStock(const QString& department);

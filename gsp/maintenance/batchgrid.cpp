@@ -44,7 +44,9 @@ BatchGrid::BatchGrid(const BatchKind& kind, Dataset& rows, std::function<QString
     addButton(buttons, "btDelete", "删行(&L)", [this] {
         if (rows_.current())
             rows_.remove(rows_.current());
-        grid_->setFocus();
+        if (rows_.isEmpty())
+            return addRow();
+        grid_->beginsRow.isEmpty() ? grid_->setFocus() : grid_->focusCell("YPBM");
     });
     buttons->addStretch();
     auto* below = new QHBoxLayout;
@@ -113,6 +115,8 @@ void BatchGrid::showState(bool isNew, bool isLocked) {
     generator_->setEnabled(!isLocked);
     rowButtons_->setEnabled(!isLocked);
     grid_->setReadOnly(isLocked);
+    if (kind_.tracksExpiry && !isNew) // a stored record is corrected
+        grid_->beginsRow.clear();
 }
 
 QString BatchGrid::department() const {

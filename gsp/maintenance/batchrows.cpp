@@ -60,10 +60,12 @@ Dataset BatchRows::stock(Condition which, bool withHidden) const {
 
 void BatchRows::add(const Dataset& found, const QStringList& leftEmpty) {
     Dataset filled = rows_; // which no grid follows row by row
-    Row last;
+    Row last, first;
     for (int i = 0; i < found.count(); ++i) {
         const bool fillsCurrent = i == 0 && filled.current() && filled.current().isEmpty("YPBM");
         const Row row = fillsCurrent ? filled.current() : filled.append();
+        if (!first)
+            first = row;
         copyFitting(row, found.at(i), found.columns());
         for (const QString& field : leftEmpty)
             if (row.has(field))
@@ -76,6 +78,8 @@ void BatchRows::add(const Dataset& found, const QStringList& leftEmpty) {
     if (filled.has("XH"))
         for (int i = 0; i < filled.count(); ++i)
             filled.at(i).set("XH", i + 1);
+    if (first) // in a long list it would come where nobody sees it
+        filled.setCurrent(first);
     rows_ = filled;
 }
 
@@ -129,9 +133,11 @@ void BatchRows::takeDrug(const Row& row, const RowView& drug) {
 }
 
 void BatchRows::takeBatch(const Row& row, const QString& batch) const {
-    const Dataset found = FormDM->MainConnection->select(
-        "select " + batchColumns + " from KC_KCDTB K where BMBM = ? and YPBM = ? and SCPH = ? order by CKBM",
-        {department_, row.text("YPBM"), batch}, "KC_KCDTB");
+    const Dataset found =
+        FormDM->MainConnection->select("select " + batchColumns +
+                                           " from KC_KCDTB K where BMBM = ? and YPBM = ? and SCPH = ? "
+                                           "order by K.KCSL <= 0, CKBM",
+                                       {department_, row.text("YPBM"), batch}, "KC_KCDTB");
     const bool isKnown = !found.isEmpty();
     row.set("SCPH", batch);
     row.set("YXQZ", isKnown ? found.at(0).value("YXQZ") : QVariant());

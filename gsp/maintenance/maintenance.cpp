@@ -147,7 +147,7 @@ QualityListKind recordList(const BatchKind& kind, const QString& report, const C
             [&kind](QWidget* owner) {
                 BatchRecordForm form(owner, kind);
                 runDialog(form);
-                return QVariant();
+                return form.lastSaved;
             },
         .edit =
             [&kind](QWidget* owner, Dataset& records) {

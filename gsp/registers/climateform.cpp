@@ -40,12 +40,16 @@ void ClimateForm::makeCommands(CommandBar* commands) {
     commands->add("tbDelete", "list-remove", "删除[&D]", [this] { remove(); });
     commands->addSeparator();
     commands->add("tbDC", "document-export", "导出[&O]", [this] {
-        if (month_.isOpen())
-            exportRegister(this, printed());
+        if (!month_.isOpen())
+            return;
+        requireShown();
+        exportRegister(this, printed());
     });
     commands->add("tbPrint", "document-print", "打印[&P]", [this] {
-        if (month_.isOpen())
-            printRegister(this, printed());
+        if (!month_.isOpen())
+            return;
+        requireShown();
+        printRegister(this, printed());
     });
     commands->add("tbPrintFormat", "document-properties", "格式[&F]",
                   [this] { designRegister(this, printed()); });

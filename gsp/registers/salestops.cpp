@@ -17,11 +17,11 @@ enum State { Saleable = 0, Stopped = 1 };
 const QString noReservation = "not (coalesce(CKBM,'') = '' and coalesce(CKMC,'') = '预定')";
 
 Dataset batches(const RowView& notice, const QString& which, const QVariant& value) {
-    return FormDM->MainConnection->select("select SCPH, SCRQ, YXQZ, DWMC as GHQY, KCSL as SL from KC_KCDTB "
-                                          "where BMBM = ? and YPBM = ? and " +
-                                              noReservation + " and " + which + " order by YXQZ, SCPH",
-                                          {OwningDeptCode(notice.text("BMBM")), notice.text("YPBM"), value},
-                                          "KC_KCDTB");
+    return FormDM->MainConnection->select(
+        "select SCPH, SCRQ, YXQZ, DWMC as GHQY, KCSL as SL from KC_KCDTB "
+        "where BMBM = ? and YPBM = ? and " +
+            noReservation + " and " + which + " order by KCSL <= 0, YXQZ, SCPH",
+        {OwningDeptCode(notice.text("BMBM")), notice.text("YPBM"), value}, "KC_KCDTB");
 }
 
 Dataset batchesIn(const RowView& notice, State state) {
@@ -130,7 +130,9 @@ void postResumption(Transaction& transaction, const RowView& notice, bool isAppr
 }
 
 QString missingStock(const RowView& notice) {
-    return batches(notice, "SCPH = ?", notice.text("SCPH")).isEmpty() ? "该部门目前没有该批号的库存。" : "";
+    return batches(notice, "KCSL > 0 and SCPH = ?", notice.text("SCPH")).isEmpty()
+               ? "该部门目前没有该批号的库存。"
+               : "";
 }
 
 QualityRecordKind noticeOf(const QString& code, const QString& name, const QString& caption,

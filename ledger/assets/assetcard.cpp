@@ -232,7 +232,9 @@ void AssetCard::store(const std::function<void(Transaction&, const Row&)>& more)
         changes.apply(transaction);
         attachments.apply(transaction);
     });
+    const int place = attachments.positionOf(attachments.current());
     load(code());
+    attachments.setCurrentAt(place);
 }
 
 void AssetCard::save() {

@@ -169,6 +169,7 @@ QWidget* TFormFA_Change::makeAttachments() {
         attachments_->focusCell("Name");
     };
     attachments_->pastEnd = addLine;
+    attachments_->beginsRow = "Name";
     commands->add("btAddLine", "list-add", "添加行[&A]", addLine);
     commands->add("btDeleteLine", "list-remove", "删除行[&R]", [this] {
         if (const Row line = asset_.attachments.current())

@@ -208,13 +208,15 @@ void DepreciationForm::load(const QDate& first) {
         month.generate();
     month.renew();
     const int place = rows_.positionOf(rows_.current());
-    rows_ = month.stored();
-    filter();
+    grid_->renew([&] {
+        rows_ = month.stored();
+        filter();
+    });
     rows_.setCurrentAt(place);
 }
 
 void DepreciationForm::filter() {
-    rows_.setFilter([onlyWork = view_.entersWork, text = filter_->text().trimmed()](const RowView& row) {
+    grid_->setFilter([onlyWork = view_.entersWork, text = filter_->text().trimmed()](const RowView& row) {
         return (!onlyWork || row.text("DepMode") == byWork) && containsText(row, {"FaCode", "FaName"}, text);
     });
     if (!rows_.isEmpty())

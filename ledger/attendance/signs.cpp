@@ -100,10 +100,10 @@ void Shifts::complete(const Row& row) {
 }
 
 Dataset signingEmployee(const QString& text) {
-    const Dataset found =
-        FormDM->MainConnection->select("select BM, MC, BMBM, QY_FLAG, Fingerprint from BM_YG where BM = ? or "
-                                       "DLMC = ? order by case when BM = ? then 0 else 1 end limit 1",
-                                       {text, text, text}, "BM_YG");
+    const Dataset found = FormDM->MainConnection->select(
+        "select BM, MC, BMBM, QY_FLAG, Fingerprint from BM_YG where BM = ? or "
+        "DLMC = ? order by case when BM = ? then 0 else 1 end, QY_FLAG desc limit 1",
+        {text, text, text}, "BM_YG");
     if (found.isEmpty() || text.isEmpty())
         throw Failure("[工号]不存在,请重新填写!");
     if (!found.at(0).flag("QY_FLAG"))

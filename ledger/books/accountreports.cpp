@@ -171,6 +171,7 @@ ReportDefinition subsidiaryLedger() {
 ReportDefinition accountBalanceTable() {
     ReportFilter levels = choiceFilter("KMCC", "科目级别：", choicesOf({"1", "2", "3"}));
     levels.preset = "3";
+    levels.isGrouping = true; // it filters the rows that are there: no heading can name it
     return {.name = "TFormZW_KMYEB",
             .caption = "科目余额表",
             .printCode = "ZW201",

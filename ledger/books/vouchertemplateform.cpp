@@ -70,6 +70,7 @@ QWidget* TFormZW_JzpzMB::makeLines() {
     lines_->setObjectName("DBGridEh2");
     lines_->setToolTip("双击 = > 选择科目");
     lines_->pastEnd = [this] { addLine(); };
+    lines_->beginsRow = "KMBM";
     lines_->entryRule = [this](Row line, const QString& field, const QString& text) -> EntryResult {
         if (field != "KMBM")
             return text;
@@ -111,9 +112,12 @@ void TFormZW_JzpzMB::addLine() {
 }
 
 void TFormZW_JzpzMB::save() {
+    const RowView line = templates_.lines.current();
     const bool isRight = attempt(this, {}, [this] { templates_.check(); });
     const bool isSaved = isRight && attempt(this, "保存失败！", [this] { templates_.save(); });
     templates_.showLines();
+    if (line && templates_.lines.positionOf(line) >= 0)
+        templates_.lines.setCurrent(line);
     if (isSaved)
         MsgBox(this, "保存成功！", "提示：", QMessageBox::Information);
 }

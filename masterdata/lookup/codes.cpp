@@ -43,10 +43,14 @@ QString nextFreeCode(const QString& table, const QString& last, const QString& f
     QString next = last.isEmpty() ? first : countedUp(last);
     const qsizetype most =
         info.column("FL") ? (last.isEmpty() ? first : last).size() : info.column("BM")->width;
+    // Goods may lie in a department's usual storehouse that nobody has entered.
+    const QString stocked = info.name == u"BM_CK" ? " union all select 1 from KC_KCDTB where CKBM = ?" : "";
     while (FormDM->MainConnection
                ->value("select 1 from " + info.name +
-                           " where BM = ? union all select 1 from GG_SCBM where TableName = ? and BM = ?",
-                       {next, info.name, next})
+                           " where BM = ? union all select 1 from GG_SCBM where TableName = ? and BM = ?" +
+                           stocked,
+                       QVariantList{next, info.name, next} +
+                           (stocked.isEmpty() ? QVariantList() : QVariantList{next}))
                .isValid())
         next = countedUp(next);
     return next.size() <= most ? next : QString();

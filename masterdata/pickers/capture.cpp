@@ -48,7 +48,10 @@ public:
         return names;
     }
     void open(int device) override {
-        camera_ = std::make_unique<QCamera>(QMediaDevices::videoInputs().at(device));
+        const QCameraDevice chosen = QMediaDevices::videoInputs().value(device);
+        if (chosen.isNull()) // it was listed when the window opened
+            throw Failure("没有找到摄像头，请检查连线！");
+        camera_ = std::make_unique<QCamera>(chosen);
         connect(camera_.get(), &QCamera::errorOccurred, this,
                 [this](QCamera::Error, const QString& reason) { emit failed(reason); });
         session_.setCamera(camera_.get());

@@ -161,8 +161,11 @@ public:
         keep_->setChecked(FormDM->DefaultIni.flag("CX_TJ", "AutoSave" + FormDM->UserCode, false));
 
         auto* bottom = new QHBoxLayout;
-        addButton(bottom, "btAdd", "增加(&A)",
-                  [this] { add(rows_.current() ? rows_.current().text("MC") : names_.value(0)); });
+        addButton(bottom, "btAdd", "增加(&A)", [this] {
+            add(rows_.current() ? rows_.current().text("MC") : names_.value(0));
+            offerChoices();
+            grid_->focusCell("Z1");
+        });
         addButton(bottom, "btClear", "清空(&E)", [this] {
             for (int i = 0; i < rows_.count(); ++i) {
                 const Row row = rows_.at(i);

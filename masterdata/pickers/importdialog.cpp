@@ -223,6 +223,8 @@ private:
             return;
         }
         complete_ = complete;
+        importedRows_ = sheet();
+        importedColumns_ = columns_;
         imported += result->added - askAboutKnown(*result);
         if (result->refused.isEmpty())
             return accept();
@@ -258,7 +260,7 @@ private:
     void keepRefused() {
         QList<Column> columns;
         QList<ExcelColumn> titles;
-        for (const QString& title : columns_) {
+        for (const QString& title : std::as_const(importedColumns_)) {
             const QString name = "C" + QString::number(columns.size());
             columns << Column{name, FieldType::Text, 0, title};
             titles << ExcelColumn{name, title, 100};
@@ -271,7 +273,7 @@ private:
                 continue;
             const Row row = rows.append();
             row.set("BZ", refused_.at(i).value("BZ"));
-            const QVariantList& cells = sheet().at(refused_.at(i).integer("XH") - 1);
+            const QVariantList& cells = importedRows_.at(refused_.at(i).integer("XH") - 1);
             for (int k = 0; k < cells.size(); ++k)
                 row.set("C" + QString::number(k), cellText(cells[k]));
         }
@@ -287,6 +289,8 @@ private:
                     database.execute("insert into GG_IMPORT (MC, XH, ZDM, LM) values (?, ?, ?, ?)",
                                      {definition_, i + 1, fields_[i].field, mapping_.at(i).text("LM")});
         });
+        for (int i = 0; i < fields_.size(); ++i)
+            earlier_[i] = mapping_.at(i).text("LM");
     }
 
     const QString definition_;
@@ -296,6 +300,9 @@ private:
     const QStringList& key_;
     QList<ExcelSheet> sheets_;
     QStringList columns_; // names of the sheet's
+    // Of the last import: another file or sheet may have been chosen since.
+    QList<QVariantList> importedRows_;
+    QStringList importedColumns_;
     QStringList earlier_; // those of the last workbook, by field
     Dataset mapping_, refused_;
     QLineEdit* file_;

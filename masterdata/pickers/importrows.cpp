@@ -129,7 +129,11 @@ QString entryOf(const QVariant& cell, const ImportColumn& from, const Row& row) 
         exponent.match(text).hasMatch())
         throw Failure("Excel只记住数字的前15位，请把该列设为文本后重新填写");
     if (from.field.choices.isEmpty() && (column.defaultValue == "T" || column.defaultValue == "F"))
-        return QStringList{"✓", "√", "是", "T", "1"}.contains(text) ? "T" : text.isEmpty() ? text : "F";
+        return QStringList{"✓", "√", "是", "T", "1", "Y", "YES", "TRUE", "启用", "允许"}.contains(
+                   text.toUpper())
+                   ? "T"
+               : text.isEmpty() ? text
+                                : "F";
     if (writtenDay.match(text).hasMatch() && readDate(text).isValid()) // too long for a birthday's cell
         return readDate(text).toString(Qt::ISODate);
     return QString(text).remove(lineBreak);

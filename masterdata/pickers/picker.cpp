@@ -87,12 +87,17 @@ QWidget* Picker::makeGrid() {
     grid_->setFocusProxy(text_);
     grid_->setSortable(true);
     grid_->setDataset(&rows_);
-    grid_->changed = [this](Row row, const QString&) { tick(row, row.flag("XZ")); };
+    grid_->changed = [this](Row row, const QString&) {
+        tick(row, row.flag("XZ"));
+        text_->selectAll(); // the next name takes the place of this one
+    };
     grid_->activated = [this](Row row, const QString&) {
         if (!list_.several)
             return accept();
-        if (!takeOnDoubleClick_->isChecked())
-            return tick(row, !row.flag("XZ"));
+        if (!takeOnDoubleClick_->isChecked()) {
+            tick(row, !row.flag("XZ"));
+            return text_->selectAll();
+        }
         if (list_.currentCounts)
             tick(row, true);
         accept();
@@ -230,7 +235,8 @@ void Picker::accept() {
         return;
     if (!list_.several && !rows_.current())
         return;
-    if (list_.several && ticked_.isEmpty()) {
+    // Who has taken away all that was ticked means none.
+    if (list_.several && ticked_.isEmpty() && (!list_.currentCounts || list_.ticked.isEmpty())) {
         if (!list_.currentCounts || !rows_.current())
             return;
         ticked_ << rows_.current().text(list_.key);

@@ -92,10 +92,14 @@ private:
         QList<std::optional<double>> numbers;
         for (int i = 0; i < numbers_.size(); ++i) {
             bool isNumber = false;
-            const double value = numbers_[i]->text().toDouble(&isNumber);
+            const QString typed =
+                numbers_[i]->text().normalized(QString::NormalizationForm_KC).trimmed().replace("。", ".");
+            const double value = typed.toDouble(&isNumber);
             numbers << (isNumber && std::isfinite(value) ? std::optional(value) : std::nullopt);
+            if (!numbers.last() && kind_.period.isEmpty()) // the box shows what counts
+                numbers_[i]->setText(kind_.numbers[i].preset);
             FormDM->DefaultIni.keep("DHD", kind_.numbers[i].key,
-                                    numbers.last() ? numbers_[i]->text() : kind_.numbers[i].preset);
+                                    numbers.last() ? typed : kind_.numbers[i].preset);
         }
         drugs = kind_.propose(
             {department_->value(), category_->value(), period_ ? period_->period() : Period(), numbers});

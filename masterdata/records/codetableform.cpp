@@ -201,12 +201,12 @@ bool CodeTableForm::mayLeave() {
         return false;
     if (!rows_->rows.hasChanges())
         return true;
-    if (!Confirm(this, "数据没有保存，现在保存吗？", true))
+    return OfferSaving(this, "数据没有保存，现在保存吗？", [this] {
+        if (!attempt(this, "保存失败！", [this] { rows_->save(); }))
+            return false;
+        renewChildren(place_);
         return true;
-    if (!attempt(this, "保存失败！", [this] { rows_->save(); }))
-        return false;
-    renewChildren(place_);
-    return true;
+    });
 }
 
 void CodeTableForm::step(int direction) {
@@ -219,6 +219,7 @@ void CodeTableForm::step(int direction) {
 }
 
 void CodeTableForm::add() {
+    grid_->beginsRow.clear();
     const Row row = rows_->append();
     rows_->rows.setCurrent(row);
     if (!row.has("MC"))
@@ -232,9 +233,12 @@ void CodeTableForm::remove() {
 }
 
 void CodeTableForm::save() {
+    const RowView begun = rows_->rows.current();
     if (!attempt(this, {}, [this] { rows_->check(); }) ||
         !attempt(this, "保存失败！", [this] { rows_->save(); }))
         return;
+    // An empty row waited for the next record and has gone: what is typed there renames no other.
+    grid_->beginsRow = begun && rows_->rows.positionOf(begun) < 0 ? grid_->currentField() : QString();
     renewChildren(place_);
     MsgBox(this, "保存成功！", "提示：", QMessageBox::Information);
 }

@@ -192,11 +192,17 @@ void DrugRecord::check() const {
         requireOwnBarCode(drug, drug.text("TM"));
 }
 
+// Herbs and devices share their maker's licence, or have "无".
+static bool isOwnApproval(const QString& number) {
+    return number.contains(u"药准字");
+}
+
 QString DrugRecord::looks() const {
     const RowView drug = head();
     const bool isApproved = !drug.isEmpty("PZWH");
-    return QStringList{drug.text(isApproved ? "PZWH" : "MC"), drug.text("GG"),
-                       drug.text(isApproved ? "BZGG" : "SCCJ")}
+    return QStringList{
+        drug.text(isApproved ? "PZWH" : "MC"), drug.text("GG"), drug.text(isApproved ? "BZGG" : "SCCJ"),
+        isOwnApproval(drug.text("PZWH")) ? QString() : drug.text("MC") + '\n' + drug.text("SCCJ")}
         .join('\n');
 }
 
@@ -204,13 +210,16 @@ QString DrugRecord::twin() const {
     const RowView drug = head();
     if (!drug.isNew())
         return {};
-    const bool isApproved = !drug.isEmpty("PZWH");
+    const bool isApproved = !drug.isEmpty("PZWH"), isOwn = isOwnApproval(drug.text("PZWH"));
+    QVariantList values{drug.text(isApproved ? "PZWH" : "MC"), drug.text("GG"),
+                        drug.text(isApproved ? "BZGG" : "SCCJ"), drug.text("BM")};
+    if (!isOwn)
+        values << drug.text("MC") << drug.text("SCCJ");
     const Dataset found = FormDM->MainConnection->select(
-        QString("select BM, MC from BM_YP where %1 and BM <> ? order by BM limit 1")
-            .arg(isApproved ? "PZWH = ? and GG = ? and BZGG = ?" : "MC = ? and GG = ? and SCCJ = ?"),
-        {drug.text(isApproved ? "PZWH" : "MC"), drug.text("GG"), drug.text(isApproved ? "BZGG" : "SCCJ"),
-         drug.text("BM")},
-        "BM_YP");
+        QString("select BM, MC from BM_YP where %1 and BM <> ? %2 order by BM limit 1")
+            .arg(isApproved ? "PZWH = ? and GG = ? and BZGG = ?" : "MC = ? and GG = ? and SCCJ = ?",
+                 isOwn ? "" : "and MC = ? and SCCJ = ?"),
+        values, "BM_YP");
     return found.isEmpty() ? QString()
                            : QString("已有%1相同的药品[%2-%3]！")
                                  .arg(isApproved ? "批准文号和规格" : "名称、规格和生产厂家",
@@ -472,6 +481,12 @@ void StorehouseRecord::check() const {
 
 // What lay in the department's usual storehouse before it was entered bears no name of its own.
 void StorehouseRecord::store(Transaction& transaction) {
+    const QString department = head().text("BMBM"), usual = department + "01";
+    if (isNew_ && head().text("BM") != usual) // which stays, beside the new one
+        transaction.database().execute(
+            "insert into BM_CK (BM, MC, BMBM, CCTJ, QY_FLAG) select ?, '默认仓库', ?, '常温', 'T' "
+            "where exists (select 1 from KC_KCDTB where BMBM = ? and CKBM = ?) on conflict do nothing",
+            {usual, department, department, usual});
     transaction.database().execute("update KC_KCDTB set CKMC = ? where CKBM = ? and CKMC <> ?",
                                    {head().value("MC"), head().value("BM"), head().value("MC")});
 }

@@ -83,7 +83,11 @@ public:
     void changed(const QString& field) override;
 
 protected:
+    void opened() override { isNew_ = head().isNew(); }
     void fillNew(const QString& department) override;
     void check() const override;
     void store(Transaction& transaction) override;
+
+private:
+    bool isNew_ = false; // its row no longer says so once it is written
 };

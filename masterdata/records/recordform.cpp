@@ -148,7 +148,7 @@ QWidget* RecordForm::makeGrid(const RecordPage& page, const QString& name) {
     button("list-remove", "删除(&D)", [this, side, grid] {
         if (const Row row = record_.side(side).current())
             record_.removeSide(side, row);
-        grid->setFocus(); // else the Enter of the next scan would delete another one
+        grid->focusCell(grid->beginsRow); // else the Enter of the next scan would delete another one
     });
     edits->addStretch();
     auto* widget = new QWidget;

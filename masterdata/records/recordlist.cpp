@@ -196,7 +196,8 @@ void RecordList::refresh(const QString& key) {
         tree_->refresh(); // the records may be its groups, as departments are
     if (kind_.renew)
         kind_.renew(*grid_);
-    goToPage(key.isEmpty() ? pager_->page() : pager_->pageOf(query(kind_.columns), key));
+    grid_->renew(
+        [&] { goToPage(key.isEmpty() ? pager_->page() : pager_->pageOf(query(kind_.columns), key)); });
     for (const QString& shown : {key, former, nextKey})
         if (const RowView row = std::as_const(rows_).find({{kind_.key, shown}}); !shown.isEmpty() && row)
             return rows_.setCurrent(row);

@@ -119,7 +119,18 @@ QList<RecordPage> partnerPages(const QString& kind) {
 }
 
 bool showPartner(QWidget* owner, PartnerRecord& record) {
-    RecordForm form(owner, record, "TFormZL_WLDW_Edit", partnerPages(record.head().text("DWLX")));
+    const bool isNew = record.head().isNew();
+    QList<RecordPage> pages = partnerPages(isNew ? QString() : record.head().text("DWLX"));
+    if (isNew) { // what kind of partner he is can't be changed later
+        QList<Choice>& categories = pages[0].boxes[0][1].choices;
+        if (!hasOtherRight("SEE_GHS"))
+            categories.removeIf([](const Choice& choice) { return choice.value.startsWith('1'); });
+        for (Choice& choice : categories)
+            choice.text += choice.value.startsWith('1')   ? "（供货商）"
+                           : choice.value.startsWith('2') ? "（客户）"
+                                                          : "（零散客户）";
+    }
+    RecordForm form(owner, record, "TFormZL_WLDW_Edit", pages);
     form.setMinimumWidth(760); // for bank accounts and tax numbers
     form.buttonPressed = [&](const QString& field) {
         if (const auto scopes = ChooseBusinessScopes(&form, record.head().text(field))) {
@@ -174,7 +185,6 @@ bool showEmployee(QWidget* owner, StaffRecord& record) {
                               .key = "MC",
                               .several = true,
                               .ticked = record.head().text("GW").split(',', Qt::SkipEmptyParts),
-                              .currentCounts = false,
                               .okText = "确定[&O]"});
         if (picker.choose()) {
             record.head().set("GW", picker.keys().join(","));

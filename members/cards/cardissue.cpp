@@ -34,9 +34,16 @@ void CardIssue::open(const QString& code) {
     } else if (found.at(0).integer("DWLX") != 3) { // a customer of another kind would be neither
         throw Failure("无符合条件的会员！");
     }
+    const bool isNext = !members.isEmpty() && !member().isNew(); // after a customer who is stored
+    // Where members have codes of their own, another one is typed here, too.
+    const bool isByClass = isNext && member().text("BM").startsWith(member().text("LB"));
     members = found;
     members.setCurrent(member());
     openCards();
+    const bool isCard = code.size() > members.column("BM").width || (isNext && code.isEmpty()) ||
+                        (isByClass && !code.startsWith(member().text("LB")));
+    if (isCard && !member().isEmpty("LB"))
+        changed("LB"); // known from the member before: nobody chooses it again
     untouchedMember_ = members;
     untouchedCards_ = cards;
 }
@@ -78,10 +85,12 @@ void CardIssue::setHistory(const QString& complaint, bool has) {
 }
 
 void CardIssue::takeIdentity(const IdentityCard& identity) {
-    const Row card = cards.current() ? cards.current() : addCard();
-    if (card.text("CARD") != identity.number)
+    if (!cards.find({{"CARD", identity.number}})) {
         requireFree(identity.number);
-    card.set("CARD", identity.number);
+        // A card that he has already stays.
+        const Row card = cards.current() && cards.current().isNew() ? cards.current() : addCard();
+        card.set("CARD", identity.number);
+    }
     fillFromIdCard(identity, member(), IdCardUse::Member);
     // Eight digits would be taken for a lunar birthday.
     member().set("SR", QDate::fromString(identity.birthDate, "yyyyMMdd").toString(Qt::ISODate));

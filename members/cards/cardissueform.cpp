@@ -73,7 +73,12 @@ private:
         });
         if (memberCardReader().model.startsWith("DKQ"))
             addCommand("tbRead", "document-import", "读卡[&R]", "HY_BJ", [this] {
-                if (const auto identity = ReadIdCard(memberCardReader()))
+                const auto identity = ReadIdCard(memberCardReader());
+                const RowView shown = issue_.member();
+                if (identity &&
+                    (shown.isNew() || shown.text("MC") == identity->name ||
+                     Confirm(this, "会员[" + shown.text("BM") + "-" + shown.text("MC") + "]将改为[" +
+                                       identity->name + "]，您确信吗?\n\n登记新会员请先清空[会员编码]。")))
                     issue_.takeIdentity(*identity);
             });
         addCommand("tbWrite", "document-edit", "写卡[&W]", {}, [this] {
@@ -100,10 +105,10 @@ private:
             return FieldBox{.field = field, .caption = caption, .kind = FieldKind::Combo, .choices = choices};
         };
         code_->setObjectName("Edit_BM");
-        code_->setMaxLength(issue_.members.column("BM").width);
+        code_->setMaxLength(22); // a card may be swiped here, with the two marks of its stripe
         connect(code_, &QLineEdit::editingFinished, this, [this] {
             const QSignalBlocker once(code_); // a question takes the focus
-            open(code_->text().trimmed());
+            open(cardNumberOf(code_->text()));
         });
         QWidget* pick = namedButton("btTS", "…", [this] {
             if (const auto partner = ChoosePartner(this, "KH"))

@@ -109,6 +109,7 @@ public:
         column->addWidget(grid, 1);
         buildGrid();
         ensureLine();
+        grid->focusCell("YPBM");
         setFocusProxy(grid);
     }
     ~LabelForm() override {

@@ -104,7 +104,7 @@ protected:
     bool hasUnsavedChanges() const override { return members_.rows.hasChanges(); }
     bool offerSaving() override {
         return !hasOtherRight("HY_BJ") || !hasUnsavedChanges() ||
-               !Confirm(this, "数据没有保存，现在保存吗？", true) || save();
+               OfferSaving(this, "数据没有保存，现在保存吗？", [this] { return save(); });
     }
 
 private:
@@ -134,8 +134,10 @@ private:
             if (LacksRight(this, right) || !grid->finishEntry() || !isStored())
                 return;
             show(this, currentMember());
+            const QString issuedTo = std::exchange(issuedTo_, {});
             if (!hasUnsavedChanges() && hasOtherRight("HY_SEE"))
-                reload(pager_->page()); // his figures have moved
+                reload(pager_->page(), issuedTo);                              // his figures have moved
+            search_->findChild<QLineEdit*>("Edit_FilterContent")->selectAll(); // for the next one
         });
     }
 
@@ -145,11 +147,28 @@ private:
     }
 
     // What is done next is for the same member.
-    void reload(int page) {
-        const QString member = currentMember();
+    void reload(int page, const QString& next = {}) {
+        const QString former = currentMember();
+        const int place = members_.rows.positionOf(members_.rows.current());
         load(page);
-        if (const Row again = members_.rows.find({{"BM", member}}))
-            members_.rows.setCurrent(again);
+        if (!next.isEmpty() && !members_.rows.find({{"BM", next}})) { // others were sought, or shown
+            tree_->openGroup({});
+            birthday_->setChecked(false);
+            showOn(ask_, conditions_ = {});
+            search_->setSearch("编码", next);
+            load(1);
+            search_->setSearch("全部", next); // the next one may be sought by anything
+        }
+        members_.rows.setCurrentAt(place); // should he have left the list
+        for (const QString& member : {former, next})
+            if (const Row again = members_.rows.find({{"BM", member}}); again && !member.isEmpty())
+                members_.rows.setCurrent(again);
+    }
+
+    void issueCard(QWidget* owner, const QString& member) {
+        if (const QString card = showCardIssue(owner, member); !card.isEmpty())
+            issuedTo_ =
+                FormDM->MainConnection->value("select KHBM from HY_CARD where CARD = ?", {card}).toString();
     }
 
     // Who isn't, would be entered once more with his card.
@@ -166,7 +185,9 @@ private:
         disabled_->setObjectName("CheckBox_QY");
         search_->setMinimumWidth(380);
         QWidget* above =
-            rowOf({search_, nullptr, memberButton("tbCard_Sale", "发卡[&F]", "HY_FK", showCardIssue),
+            rowOf({search_, nullptr,
+                   memberButton("tbCard_Sale", "发卡[&F]", "HY_FK",
+                                [this](QWidget* owner, const QString& member) { issueCard(owner, member); }),
                    memberButton("tbCZ", "充值[&C]", "HY_CZ", topUpMember),
                    memberButton("tbDF", "兑分[&D]", "HY_DXJF", redeemForMember),
                    namedButton("tbCard_List", "清单[&L]", [this] {
@@ -215,7 +236,7 @@ private:
     void enterPlace() {
         const QString place = tree_->group();
         if (place != addCategory && place != readCategories) {
-            if (std::exchange(category_, place) != place)
+            if (category_ != place)
                 load(1);
             return;
         }
@@ -229,7 +250,8 @@ private:
 
     void load(int page) {
         if (LacksRight(this, "HY_SEE") || !grid->finishEntry() || !offerSaving())
-            return;
+            return tree_->openGroup(category_); // the members shown are still those
+        category_ = tree_->group();
         const WaitCursor cursor;
         Condition where{disabled_->isChecked() ? "DWLX = 3" : "DWLX = 3 and QY_FLAG = 'T'"};
         where += tree_->condition();
@@ -298,6 +320,7 @@ private:
     MemberRows members_;
     QAction* ask_;
     ChosenCondition conditions_;
+    QString issuedTo_; // who got the latest card
     QString category_; // whose members are shown
     GroupTree* tree_;
     Pager* pager_;

@@ -78,7 +78,8 @@ private:
     }
 
     void open(const QString& category) {
-        if (hasUnsavedChanges() && Confirm(this, "数据没有保存，现在保存吗？", true) && !save()) {
+        if (hasUnsavedChanges() &&
+            !OfferSaving(this, "数据没有保存，现在保存吗？", [this] { return save(); })) {
             const QSignalBlocker quiet(categories_); // the phrases shown are still those of the one before
             categories_->setCurrentItem(categories_->findItems(category_, Qt::MatchExactly).value(0));
             return;

@@ -83,8 +83,11 @@ void DrugListForm::arrange(const QList<QWidget*>& ownFilters, QWidget* besideCon
 }
 
 void DrugListForm::load() {
-    if (!offerSaving())
-        return;
+    if (!offerSaving()) {
+        const QSignalBlocker quiet(tree_); // the drugs shown are still those of the class before
+        return tree_->openGroup(shown_);
+    }
+    shown_ = tree_->group();
     attempt(this, {}, [this] {
         const WaitCursor cursor;
         Condition chosen = tree_->condition();
@@ -96,7 +99,7 @@ void DrugListForm::load() {
 }
 
 void DrugListForm::filter() {
-    drugs.setFilter(DrugSearchFilter(search->field(), search->text()));
+    grid->setFilter(DrugSearchFilter(search->field(), search->text()));
     if (!drugs.isEmpty())
         drugs.setCurrent(drugs.at(0));
 }

@@ -26,5 +26,6 @@ protected:
 
 private:
     GroupTree* tree_;
+    QString shown_; // whose drugs
     ConditionRows* conditions_;
 };

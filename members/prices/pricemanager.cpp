@@ -66,8 +66,8 @@ protected:
     bool offerSaving() override {                 // what [调价] has computed is computed again at any time
         const bool isClosing = Silence::isKept(); // which asks by itself
         if (!isClosing && grid->finishEntry() &&
-            (!isTyped_ || !hasUnsavedChanges() || !Confirm(this, "数据没有保存，现在保存吗？", true) ||
-             save()))
+            (!isTyped_ || !hasUnsavedChanges() ||
+             OfferSaving(this, "数据没有保存，现在保存吗？", [this] { return save(); })))
             return true;
         departments->setValue(department_.isEmpty() ? "%" : department_); // whose prices stay
         return false;

@@ -1,6 +1,8 @@
+#include "core/ui/amountbox.h"
 #include "core/ui/choicebox.h"
 #include "core/ui/fieldform.h"
 #include "core/ui/formdialog.h"
+#include "core/ui/forms.h"
 #include "core/ui/gridprint.h"
 #include "core/ui/leaving.h"
 #include "core/ui/messages.h"
@@ -51,6 +53,12 @@ public:
         pages_->addWidget(combinationPage());
         definition_->setLayout(pages_);
         column->addWidget(definition_);
+        grid()->pastEnd = [this] { // on to what the scheme gives, not to another scheme
+            if (!scheme())
+                return add();
+            const char* const first = scheme().text("LX") == "0" ? "MZSL" : "JE1";
+            focusWhole(definition_->findChild<QLineEdit*>(first));
+        };
         rows().rows.listen(this);
         showKind();
     }

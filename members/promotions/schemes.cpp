@@ -11,7 +11,7 @@ QString schemeDepartment(const QString& chosen) {
     return chosen == "%" ? "ALL" : chosen;
 }
 
-SchemeRows::SchemeRows() : CodeRows({.table = "BM_ZPCX", .title = "赠品促销方案"}) {
+SchemeRows::SchemeRows() : CodeRows({.table = "BM_ZPCX", .title = "赠品促销方案", .required = {"BM"}}) {
     openDepartment("ALL");
 }
 

@@ -93,7 +93,8 @@ private:
 class TFormDJQ_Main : public ListForm {
 public:
     explicit TFormDJQ_Main(QWidget* parent) : ListForm("FormDJQ_Main", "代金券管理", parent) {
-        addCommand("tbHZ", "view-refresh", "汇总[&H]", {}, [this] { load(); });
+        addCommand("tbHZ", "view-refresh", "汇总[&H]", {},
+                   [this] { load(batches_.current() ? batches_.current().text("PH") : QString()); });
         addCommand("tbAdd", "list-add", "新增[&A]", {}, [this] { edit(nullptr); });
         addCommand("tbEdit", "document-edit", "编辑[&M]", {}, [this] {
             if (batches_.current())
@@ -133,9 +134,12 @@ public:
 private:
     void load(const QString& chosen = {}) {
         const Condition issued = period_->condition("RQ");
+        const int place = batches_.positionOf(batches_.current());
         batches_.open(*FormDM->MainConnection, "DJQ_ZB", issued.sql, issued.values, "PH");
         if (const Row row = batches_.find({{"PH", chosen}}))
             batches_.setCurrent(row);
+        else
+            batches_.setCurrentAt(place);
         showNumbers();
     }
 

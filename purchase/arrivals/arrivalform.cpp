@@ -73,6 +73,11 @@ ArrivalForm::ArrivalForm(const ArrivalKind& kind, QWidget* parent)
     } else {
         addTemperature("Edit_WD1", "QYWD", "起运温度");
         addTemperature("Edit_WD2", "DHWD", "到货温度");
+        arrival().followFields([this](const QString& field) {
+            for (QLineEdit* box : std::as_const(temperatures_))
+                if (field.isEmpty()) // another note, perhaps of the same number
+                    box->clear();
+        });
     }
     refresh();
 }
@@ -158,12 +163,8 @@ QWidget* ArrivalForm::makePhotoButtons() {
 
 void ArrivalForm::refresh() {
     PurchaseForm::refresh();
-    const bool isAnother = std::exchange(temperaturesOf_, arrival().number()) != arrival().number();
-    for (QLineEdit* box : std::as_const(temperatures_)) {
+    for (QLineEdit* box : std::as_const(temperatures_))
         box->setEnabled(canEdit());
-        if (isAnother)
-            box->clear();
-    }
     if (findings_)
         findings_->setEditable(canEdit());
 }

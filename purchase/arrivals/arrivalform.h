@@ -19,7 +19,6 @@ private:
     QWidget* makePhotoButtons();
 
     QList<QLineEdit*> temperatures_;
-    QString temperaturesOf_; // the document they were typed for
     QList<QPushButton*> takePhoto_;
     QPushButton *showPhoto_ = nullptr, *deletePhoto_ = nullptr;
 };

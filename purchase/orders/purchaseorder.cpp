@@ -60,11 +60,12 @@ void PurchaseOrder::addDrugs(const Dataset& drugs) {
     });
 }
 
-void PurchaseOrder::addSumsOf(const QString& code, const QString& number) {
-    addDrugs(FormDM->MainConnection->select(
+void PurchaseOrder::addSumsOf(const QString& code, const QString& number, Asker& asker) {
+    const Dataset drugs = FormDM->MainConnection->select(
         "select Y.*, M.DHSL from BM_YP Y join (select YPBM, sum(SL) as DHSL from " + code +
             "_MX where ID = ? group by YPBM) M on M.YPBM = Y.BM order by Y.LB, Y.BM",
-        {number}, "BM_YP"));
+        {number}, "BM_YP");
+    addProposed(drugs, asker);
 }
 
 void PurchaseOrder::markWholesalerStock() {

@@ -12,7 +12,7 @@ public:
     // more, for another shop.
     void addProposed(const Dataset& drugs, Asker& asker);
     // What the lines of another document ("BHD", "DBD") add up to for each drug.
-    void addSumsOf(const QString& code, const QString& number);
+    void addSumsOf(const QString& code, const QString& number, Asker& asker);
     // Into the lines' KCSL. When the wholesaler doesn't answer for one, all stay as they are.
     void markWholesalerStock();
 

@@ -56,7 +56,7 @@ void TFormCG_DHD::addSources() {
          {std::pair<QString, QString>("BHD", "销售补货单(&B)"), {"DBD", "调拨单(&T)"}})
         addMenuItem(copies, "PopupMenu1_" + code, text, [this, code = code] {
             if (const QString number = chooseDocument(code, false, false); !number.isEmpty())
-                order().addSumsOf(code, number);
+                order().addSumsOf(code, number, asker());
         });
     QMenu* proposals = addCommandMenu("tbAuto", "tools-wizard", "智能订货[&Z]");
     for (const ProposalKind& kind : proposalKinds([this] { return order().head().text("DWBM"); }))

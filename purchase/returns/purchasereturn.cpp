@@ -260,13 +260,24 @@ bool PurchaseReturn::acceptsSupplier(Asker& asker) const {
 }
 
 // Their receipt may have been corrected since they were copied.
+// What another shop has sent may cost more here than its supplier ever got.
+static bool costsMoreThanPaid(const RowView& line) {
+    const double paid =
+        FormDM->MainConnection
+            ->value("select max(1.0 * M.JE / M.SL) from RKD_MX M join RKD_ZB Z on Z.ID = M.ID "
+                    "where M.YPBM = ? and M.SCPH = ? and M.SL > 0 and Z.SH = 'T'",
+                    {line.text("YPBM"), line.text("SCPH")})
+            .toDouble();
+    return paid > 0 && line.number("DJ") > paid + 0.01;
+}
+
 bool PurchaseReturn::acceptsPrices(Asker& asker) {
     receipts_.forget();
     receipts_.read(sourcesOf("RKD"));
     QStringList others;
     for (int i = 0; i < lines.count(); ++i)
         if (const RowView line = lines.at(i), received = receipts_.lineOf(line);
-            received && line.number("DJ") != received.number("DJ"))
+            received ? line.number("DJ") != received.number("DJ") : costsMoreThanPaid(line))
             others << "[" + line.text("YPMC") + "]";
     others.removeDuplicates();
     return others.isEmpty() ||

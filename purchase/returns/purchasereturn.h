@@ -23,8 +23,9 @@ protected:
     void takeDrug(const RowView& drug, DrugEntry entry, Asker& asker) override;
     bool takeCode(const QString& code, DrugEntry entry, Asker& asker) override;
     Entry enterCell(const Row& line, const QString& field, const QString& text, Asker& asker) override;
-    void enterScannedQuantity(const Row& line, const QString& text, Asker&) override {
-        requireDrug(line); // the totals would count a line that isn't saved
+    void enterScannedQuantity(const Row&, const QString& text, Asker&) override {
+        const Row line = lines.current(); // it isn't spread over batches
+        requireDrug(line);                // the totals would count a line that isn't saved
         enterAsItIs(line, "SL", text);
     }
     bool enterOtherScan(const QString& text, Asker& asker) override { return enterMethodCode(text, asker); }

@@ -92,7 +92,10 @@ protected:
             return stateOf(row) == Returned ? QColor(Qt::red) : QColor();
         };
         arrange(look);
-        commands_->add("btRetrieve", "view-refresh", "查询[&R]", [this] { retrieve(); });
+        commands_->add("btRetrieve", "view-refresh", "查询[&R]", [this, chooses = look.forSales] {
+            const bool waits = chooses && rows_.current() && !currentIs(Passed); // for its review
+            retrieve(waits ? rows_.current().text("ID") : QString());
+        });
         EnterAsTab(this);
     }
 
@@ -138,18 +141,20 @@ protected:
         const Dataset found =
             listPrescriptions(period_->period(), department_->value(), state_->value().toInt());
         filter_->clear();
-        rows_ = found;
-        if (!rows_.isEmpty()) {
-            const RowView last = rows_.at(rows_.count() - 1);
-            RowView shown = rows_.find({{"ID", number}});
-            if (!shown)
-                shown = rows_.find({{"ID", instead}});
-            for (int i = rows_.count() - 1; i >= 0 && !shown; --i)
-                if (isWanted(rows_.at(i)))
-                    shown = rows_.at(i);
-            rows_.setCurrent(shown ? shown : last);
-            newestSeen_ = std::max(newestSeen_, last.moment("RQ"));
-        }
+        grid_->renew([&] {
+            rows_ = found;
+            if (!rows_.isEmpty()) {
+                const RowView last = rows_.at(rows_.count() - 1);
+                RowView shown = rows_.find({{"ID", number}});
+                if (!shown)
+                    shown = rows_.find({{"ID", instead}});
+                for (int i = rows_.count() - 1; i >= 0 && !shown; --i)
+                    if (isWanted(rows_.at(i)))
+                        shown = rows_.at(i);
+                rows_.setCurrent(shown ? shown : last);
+                newestSeen_ = std::max(newestSeen_, last.moment("RQ"));
+            }
+        });
         showCurrent();
     }
 

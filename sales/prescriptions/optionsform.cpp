@@ -123,7 +123,8 @@ private:
         kind_ = new ChoiceRow(lists, Qt::Vertical);
         kind_->setObjectName("RadioGroup1");
         kind_->setValue(lists.first().value);
-        connect(kind_, &ChoiceRow::valueChanged, this, [this] { attempt(this, {}, [this] { openList(); }); });
+        connect(kind_, &ChoiceRow::valueChanged, this,
+                [this] { attempt(this, {}, [this] { changeList(); }); });
         auto* group = new QGroupBox("  资料类型  ");
         (new QVBoxLayout(group))->addWidget(kind_, 0, Qt::AlignTop);
         return group;
@@ -170,17 +171,30 @@ private:
             settings_.current().set("Sound", dialog.selectedFiles().first());
     }
 
-    void openList() { entries_.open(*FormDM->MainConnection, "BM_CF", "BM = ?", {kind_->value()}, "XH"); }
+    void openList() {
+        shown_ = kind_->value();
+        entries_.open(*FormDM->MainConnection, "BM_CF", "BM = ?", {shown_}, "XH");
+    }
+
+    void changeList() {
+        for (int i = entries_.count() - 1; i >= 0; --i)
+            if (const Row entry = entries_.at(i); entry.isNew() && entry.isEmpty("MC"))
+                entries_.remove(entry); // begun by Enter
+        if (entries_.hasChanges() &&
+            !OfferSaving(this, "数据没有保存，现在保存吗？", [this] { return save(); }))
+            return kind_->setValue(shown_);
+        openList();
+    }
 
     void addEntry() {
         const Row entry = entries_.append();
-        entry.set("BM", kind_->value());
+        entry.set("BM", shown_);
         entry.set("XH", entries_.count());
         entries_.setCurrent(entry);
         grid_->focusCell("MC");
     }
 
-    void save() {
+    bool save() {
         forEachSetting([this](const Setting& setting) {
             FormDM->DefaultIni.set(setting.section, setting.box.field,
                                    settings_.current().text(setting.box.field));
@@ -189,14 +203,17 @@ private:
             entries_.setCurrent(entries_.at(failure.line));
             grid_->focusCell(failure.field);
         };
-        if (attemptChecked(
-                this, "保存失败！", [this] { saveChoices(entries_); }, goTo))
+        const bool saved = attemptChecked(
+            this, "保存失败！", [this] { saveChoices(entries_); }, goTo);
+        if (saved)
             MsgBox(this, "保存成功！", "提示：", QMessageBox::Information);
+        return saved;
     }
 
     const QList<SettingGroup> groups_ = settingGroups();
     Dataset settings_, entries_;
     ChoiceRow* kind_;
+    QString shown_; // whose entries
     DataGrid* grid_;
 };
 

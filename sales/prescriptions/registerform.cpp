@@ -248,7 +248,7 @@ private:
         add("btAddLine", "添加行", [this] { addLine(); });
         add("btDeleteLine", "删除行", [this] {
             prescription_.removeLine(prescription_.lines.current());
-            grid_->setFocus(); // else the Enter of the next scan would delete another one
+            grid_->focusCell("YPBM"); // else the Enter of the next scan would delete another one
         });
         stock_ = new QLineEdit;
         stock_->setObjectName("Edit_KCSL");
@@ -331,7 +331,7 @@ private:
 
     // --- which prescription
 
-    bool wouldLoseEntries() const { return prescription_.canEdit() && prescription_.hasUnsavedChanges(); }
+    bool wouldLoseEntries() const { return prescription_.hasUnsavedChanges(); }
 
     void numberEdited() {
         if (const QSignalBlocker once(number_);
@@ -380,7 +380,7 @@ private:
             browse_[i]->setEnabled(!prescription_.picture(i + 1).isEmpty());
             discard_[i]->setEnabled(editable && browse_[i]->isEnabled());
         }
-        save_->setVisible(editable);
+        save_->setVisible(editable || (prescription_.isOpen() && !prescription_.alwaysOpen().isEmpty()));
         const bool awaitsVerdict =
             prescription_.isOpen() && stateOf(prescription_.head()) != ReviewState::Passed;
         submit_->setVisible(reviewsRemotely() ? forReview_ || editable : awaitsVerdict);

@@ -107,7 +107,8 @@ QString GeneratePrescriptionDoc(Transaction& transaction, const Row& sale, const
 bool dropGeneratedPrescription(Database& database, const Row& sale) {
     const QString number = sale.text("ID_CFD");
     if (number.isEmpty() || isDefault(database, number) ||
-        !database.execute("delete from CFD_ZB where ID = ? and ID_XSD = ? and SFZT = '1'",
+        // Who has completed it has named the doctor.
+        !database.execute("delete from CFD_ZB where ID = ? and ID_XSD = ? and SFZT = '1' and CFYS = ''",
                           {number, sale.text("ID")}))
         return false;
     database.execute("delete from CFD_MX where ID = ?", {number});

@@ -27,6 +27,7 @@ void Replenishment::takeDrug(const RowView& drug, DrugEntry entry, Asker&) {
 }
 
 void Replenishment::addProposed(const Dataset& drugs) {
+    const int first = placeOfNext();
     for (int i = 0; i < drugs.count(); ++i) {
         const RowView drug = drugs.at(i);
         const Row listed = lines.find({{"YPBM", drug.value("BM")}});
@@ -37,6 +38,7 @@ void Replenishment::addProposed(const Dataset& drugs) {
             cellChanged(listed, "SL");
         }
     }
+    goToLine(first);
 }
 
 void Replenishment::takeShortfall(const DepartmentDocument& order) {

@@ -51,6 +51,11 @@ public:
         refresh();
     }
     Replenishment& list() { return static_cast<Replenishment&>(document()); }
+    void resume(const QString& number) { // one list collects drugs over several sales
+        showDocument(number);
+        if (canEdit())
+            beginEntry();
+    }
     void startFrom(const DepartmentDocument& order) {
         startNew();
         edit([&] { list().takeShortfall(order); });
@@ -73,8 +78,7 @@ void showKeptReplenishment(QWidget* owner) {
 
 void showReplenishment(QWidget* owner, const QString& number) {
     TFormXS_BHD form;
-    showModally(owner, form, windowSize,
-                [&] { number.isEmpty() ? form.startNew() : form.showDocument(number); });
+    showModally(owner, form, windowSize, [&] { number.isEmpty() ? form.startNew() : form.resume(number); });
 }
 
 void showReplenishmentOf(QWidget* owner, const DepartmentDocument& order) {

@@ -10,6 +10,7 @@
 #include "core/ui/formdialog.h"
 #include "core/ui/forms.h"
 #include "core/ui/gridprint.h"
+#include "core/ui/leaving.h"
 #include "core/ui/messages.h"
 #include "documents/dialogs/dialogs.h"
 #include "masterdata/lookup/lists.h"
@@ -119,7 +120,14 @@ public:
                 beginEntry();
                 grid_->pressButton();
             });
-        onKey("F4", [this] { SearchInDocument(this, sheet_.rows); });
+        onKey("F4", [this] {
+            if (!finishEntry(this))
+                return;
+            const RowView before = sheet_.rows.current();
+            SearchInDocument(this, sheet_.rows);
+            if (!(sheet_.rows.current() == before))
+                grid_->focusCell("SPSL"); // its count is to be corrected
+        });
     }
     ~CountSheetForm() override {
         quantity_->disconnect(this);
@@ -222,14 +230,23 @@ private:
         button("删除行", [this] {
             if (sheet_.rows.current())
                 sheet_.rows.remove(sheet_.rows.current());
-            grid_->setFocus(); // for the next drug
+            beginEntry(); // for the next drug
         });
         button("清空盘点准备表(&C)", [this] {
             if (Confirm(this, "您确信要清空盘点准备表吗?"))
                 sheet_.rows.removeAll();
         });
         button("导入盘点机数据(&J)", [this] { importTerminal(); });
-        button("查看漏盘药品(&L)", [this] { showMissedDrugs(this, document_); });
+        button("查看漏盘药品(&L)", [this] { // it is compared with the saved sheet
+            const auto save = [this] {
+                return attempt(this, "保存失败！", [this] {
+                    sheet_.save();
+                    sheet_.appendRow();
+                });
+            };
+            if (!sheet_.hasUnsavedChanges() || OfferSaving(this, "数据没有保存，现在保存吗？", save))
+                showMissedDrugs(this, document_);
+        });
         connect(barCode_, &QLineEdit::returnPressed, this, [this] { run([this] { scan(); }); });
         connect(quantity_, &QLineEdit::editingFinished, this, [this] { run([this] { replaceQuantity(); }); });
         return row;

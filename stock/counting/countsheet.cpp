@@ -159,12 +159,24 @@ Dataset CountSheet::joinedWith(Dataset others) const {
     for (int i = 0; i < rows.count(); ++i)
         if (!rows.at(i).isNew())
             mine.insert(rows.at(i).stored("XH").toInt(), rows.at(i));
+    QSet<int> changedBack; // removed, and entered again as they were
     for (int i = 0; i < saved_.count(); ++i) {
         const RowView before = saved_.at(i), now = mine.value(before.integer("XH"));
-        const Dataset::Key count = {{"YPBM", before.value("YPBM")}, {"SPSL", before.value("SPSL")}};
+        Dataset::Key count = {{"YPBM", before.value("YPBM")}, {"SPSL", before.value("SPSL")}};
         if (now && now.value("YPBM") == count[0].second && now.value("SPSL") == count[1].second)
             continue;
+        if (!now) // the same drug may have been counted anew, with the same result
+            count << std::pair<QString, QVariant>("YSY", before.value("YSY"));
         const Row theirs = others.find(count);
+        const bool isElsewhere = // or somebody else has removed it, too
+            !before.flag("YSY") && others.find({{"YPBM", before.value("YPBM")}, {"YSY", "F"}});
+        if (!theirs && !now && !isElsewhere)
+            continue;
+        if (const RowView again = rows.find({{"YPBM", before.value("YPBM")}, {"SPSL", before.value("SPSL")}});
+            !theirs && !now && again && again.isNew()) {
+            changedBack << again.id();
+            continue;
+        }
         if (!theirs)
             throw Failure(QString("[%1]的实盘数量已被其他用户修改，请先改回%2！")
                               .arg(before.text("YPMC"), ShortestNumber(before.number("SPSL"))));
@@ -174,7 +186,7 @@ Dataset CountSheet::joinedWith(Dataset others) const {
             others.remove(theirs);
     }
     for (int i = 0; i < rows.count(); ++i)
-        if (rows.at(i).isNew())
+        if (rows.at(i).isNew() && !changedBack.contains(rows.at(i).id()))
             others.append().copyFrom(rows.at(i));
     renumber(others);
     return others;
@@ -183,7 +195,8 @@ Dataset CountSheet::joinedWith(Dataset others) const {
 void CountSheet::save() {
     tidy();
     for (int i = 0; i < rows.count(); ++i)
-        if (const Row row = rows.at(i); row.value("SPSL") != row.stored("SPSL")) {
+        if (const Row row = rows.at(i);
+            row.value("SPSL") != row.stored("SPSL") || row.value("YPBM") != row.stored("YPBM")) {
             row.set("YSY", "F");
             row.set("ID_PDD", "");
         }

@@ -37,13 +37,14 @@ Stocktaking::Stocktaking()
           {.quantity = "SPSL", .postsUnmanaged = true}),
       priceColumn_(
           PriceColumn(FormDM->MainConnection->value("select DJ_PDD from GG_XTBL").toString(), "CBJJ")) {
-    remember(countedStorehouse_, sheetDrugs_);
+    remember(countedStorehouse_, sheetDrugs_, countsUsed_);
 }
 
 void Stocktaking::opened() {
     StorehouseDocument::opened();
     countedStorehouse_ = storehouse();
     sheetDrugs_.clear();
+    countsUsed_ = false;
     lastKey_ = 0;
     for (int i = 0; i < lines.count(); ++i)
         lastKey_ = std::max(lastKey_, lines.at(i).integer("XH"));
@@ -77,6 +78,7 @@ void Stocktaking::followStorehouse() {
     if (std::exchange(countedStorehouse_, storehouse()) == storehouse())
         return;
     sheetDrugs_.clear();
+    countsUsed_ = false;
     lines.removeAll();
     ensureLine();
     recalculateTotals();
@@ -153,7 +155,7 @@ Document::Entry Stocktaking::enterCell(const Row& line, const QString& field, co
     const bool isCounted = !line.isEmpty("SL"); // else it is the book's
     const Dataset drug = keyedRows(*FormDM->MainConnection, "BM_YP", {{line.text("YPBM")}});
     takeBook(line, drug.isEmpty() ? RowView() : drug.at(0), found.isEmpty() ? RowView() : found.at(0));
-    if (isCounted || line.number("ZMSL") == 0)
+    if (isCounted)
         setCounted(line, counted);
     return found.isEmpty() ? text : line.text("SCPH");
 }
@@ -225,9 +227,17 @@ void Stocktaking::generateFromBook(const Scope& scope) {
 }
 
 Dataset Stocktaking::countSheet(Database& database) const {
-    return database.select("select YPBM, sum(SPSL) as SPSL from PDD_FB where CKBM = ? and SPSL is not null "
-                           "and YSY <> 'T' group by YPBM order by min(XH)",
+    return database.select("select YPBM, sum(SPSL) as SPSL from PDD_FB where CKBM = ? and SPSL is not null " +
+                               QString(countsUsed_ ? "" : "and YSY <> 'T' ") +
+                               "group by YPBM order by min(XH)",
                            {storehouse()}, "PDD_FB");
+}
+
+bool Stocktaking::hasUsedCounts() const {
+    return FormDM->MainConnection
+        ->value("select 1 from PDD_FB where CKBM = ? and YSY = 'T' and SPSL is not null limit 1",
+                {storehouse()})
+        .isValid();
 }
 
 bool Stocktaking::generateFromSheet() {
@@ -259,21 +269,20 @@ bool Stocktaking::generateFromSheet() {
     return differs;
 }
 
-// Of a drug kept by batch the latest ones bear the difference; else the first row gets the count.
+// The latest batches bear the difference.
 void Stocktaking::addCounted(const RowView& drug, double counted, const QList<RowView>& batches) {
     double book = 0;
     for (const RowView& batch : batches)
         book += onShelf(batch);
     if (isSame(book, counted))
         return;
-    const QString method = drug.text("CB_FLAG");
     for (qsizetype i = 0; i == 0 || i < batches.size(); ++i) {
         const Row line = appendLine();
         describe(line, drug);
         takeBook(line, drug, batches.value(i));
         line.set("FLAG", "T");
         const bool differs = i == batches.size() - 1 || counted < line.number("SPSL");
-        if (batches.isEmpty() || method == "M" || (method == "A" && differs))
+        if (batches.isEmpty() || differs)
             setCounted(line, counted);
         counted -= line.number("SPSL");
     }
@@ -407,11 +416,8 @@ bool Stocktaking::acceptsArriving(Asker& asker) const {
 // What others have counted since the list was made would be lost with the rows that it uses up.
 bool Stocktaking::acceptsLaterCounts(Asker& asker) const {
     QStringList names;
-    const Dataset sheet = sheetDrugs_.isEmpty() ? Dataset() : countSheet(*FormDM->MainConnection);
-    for (int i = 0; i < sheet.count(); ++i)
-        if (const QString drug = sheet.at(i).text("YPBM");
-            sheetDrugs_.contains(drug) && snapped(sheetDrugs_[drug] - sheet.at(i).number("SPSL")) != 0)
-            names << FormDM->MainConnection->value("select MC from BM_YP where BM = ?", {drug}).toString();
+    for (const QString& drug : countedSince(*FormDM->MainConnection))
+        names << FormDM->MainConnection->value("select MC from BM_YP where BM = ?", {drug}).toString();
     return names.isEmpty() ||
            asker.confirm("盘点准备表中以下药品的数量在生成明细后有改动，没有计入本单：\n\n" +
                          names.join("\n") + "\n\n您确信要继续吗？");
@@ -432,19 +438,46 @@ bool Stocktaking::ask(Posting posting, Asker& asker) {
     return StorehouseDocument::ask(posting, asker);
 }
 
-void Stocktaking::storeMore(Transaction& transaction) {
-    for (const QVariantList& group : inGroups(QVariantList(sheetDrugs_.keyBegin(), sheetDrugs_.keyEnd())))
+QStringList Stocktaking::countedSince(Database& database) const {
+    QStringList drugs;
+    const Dataset sheet = sheetDrugs_.isEmpty() ? Dataset() : countSheet(database);
+    for (int i = 0; i < sheet.count(); ++i)
+        if (const QString drug = sheet.at(i).text("YPBM");
+            sheetDrugs_.contains(drug) && snapped(sheetDrugs_[drug] - sheet.at(i).number("SPSL")) != 0)
+            drugs << drug;
+    return drugs;
+}
+
+void Stocktaking::markRows(Transaction& transaction, const QStringList& except) {
+    QVariantList drugs;
+    for (auto drug = sheetDrugs_.keyBegin(); drug != sheetDrugs_.keyEnd(); ++drug)
+        if (!except.contains(*drug))
+            drugs << *drug;
+    for (const QVariantList& group : inGroups(drugs))
         transaction.database().execute(
             "update PDD_FB set ID_PDD = ? where CKBM = ? and YSY <> 'T' and YPBM in " +
                 marksFor(group.size()),
             QVariantList{number(), storehouse()} + group);
 }
 
+// Whoever audits the draft in another window isn't asked about later counts: they wait for the next list.
+void Stocktaking::storeMore(Transaction& transaction) {
+    markRows(transaction, countedSince(transaction.database()));
+}
+
 // Another count may have the same drugs.
 void Stocktaking::markSheet(Transaction& transaction, bool isUsed) {
-    storeMore(transaction); // a new document is stored only now
-    transaction.database().execute("update PDD_FB set YSY = ? where CKBM = ? and ID_PDD = ?",
-                                   {isUsed ? "T" : "F", storehouse(), number()});
+    if (isUsed) // a new document is stored only now
+        markRows(transaction);
+    QString rows = " where CKBM = ? and ID_PDD = ?";
+    QVariantList values{isUsed ? "T" : "F", storehouse(), number()};
+    if (isUsed) { // else the next list would take the rest for all there is
+        rows +=
+            " and YPBM not in (select YPBM from PDD_FB where CKBM = ? and SPSL is not null and YSY <> 'T' "
+            "and ID_PDD <> ?)";
+        values << storehouse() << number();
+    }
+    transaction.database().execute("update PDD_FB set YSY = ?" + rows, values);
 }
 
 void Stocktaking::book(const Booking& booking) {

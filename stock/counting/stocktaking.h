@@ -16,6 +16,9 @@ public:
     };
     void generateFromBook(const Scope& scope);
     bool generateFromSheet(); // false when the saved count sheet agrees with the book
+    // What an audited count was made from is left out, unless it was counted again with the same result.
+    bool hasUsedCounts() const;
+    void countUsedAgain(bool again) { countsUsed_ = again; }
     void selectAll(bool selected);
     void countNothing();
 
@@ -51,6 +54,9 @@ private:
     void addCounted(const RowView& drug, double counted, const QList<RowView>& batches);
     void correctBatches(const Booking& booking); // by what was typed about them
     void checkBook(Database& database, bool isBooked) const;
+    QStringList countedSince(
+        Database& database) const; // drugs whose count on the sheet has changed since they became lines
+    void markRows(Transaction& transaction, const QStringList& except = {});
     void markSheet(Transaction& transaction, bool isUsed); // where this was counted on the sheet
     bool acceptsArriving(Asker& asker) const;
     bool acceptsLaterCounts(Asker& asker) const;
@@ -58,6 +64,7 @@ private:
     QString priceColumn_, countedStorehouse_;
     QHash<QString, double>
         sheetDrugs_; // what the count sheet had of them when it became lines, in this window
+    bool countsUsed_ = false;
     int lastKey_ = 0;
 };
 

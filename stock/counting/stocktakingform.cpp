@@ -29,6 +29,7 @@ DocumentLayout stocktakingLayout() {
                    << typedColumn("SPSL") << GridColumn{.field = "SL"} << typedColumn("DJ")
                    << typedColumn("JE") << shownColumns({"PDJ", "PDE", "KCJE"}) << typedColumn("HWBH")
                    << GridColumn{.field = "FLAG", .editable = true, .kind = CellKind::Check};
+    layout.column("SPSL").takesSame = true; // as many as in the book are a count, too
     // Its column lies beyond the edge of a small screen.
     layout.footer = {authorBoxes() << shownBox("ZJE", "盈亏金额：")};
     layout.amountField = "ZJE";
@@ -58,8 +59,9 @@ public:
         lineTools()->addWidget(checksBook);
         placeBelowLines(buildWays());
         for (const char* field : {"PDJ", "PDE"})
-            grid()->changeColumn(
-                field, [this](GridColumn& column) { column.visible = count().priceColumn() != "CBJJ"; });
+            grid()->changeColumn(field, [this](GridColumn& column) {
+                column.visible = column.visible && count().priceColumn() != "CBJJ";
+            });
         grid()->changeColumn("PDJ", [](GridColumn& column) { column.decimals = FormDM->PriceDecimals; });
         grid()->setSortable(true);
         grid()->cellColour = [](const RowView& line, const QString& field) {
@@ -131,7 +133,12 @@ private:
                Confirm(this, "您确信要重新生成该盘点单明细吗?");
     }
     void generateFromSheet() {
-        if (mayGenerate() && !count().generateFromSheet())
+        if (!mayGenerate())
+            return;
+        count().countUsedAgain(
+            count().hasUsedCounts() &&
+            Confirm(this, "盘点准备表中有药品的数量在上次盘点后没有改动。\n\n您要将它们也计入本单吗？"));
+        if (!count().generateFromSheet())
             MsgBox(this, "盘点准备表中所有药品的实盘数量与帐面数量相同，恭喜你，盘点顺利完成！", "提示：",
                    QMessageBox::Information);
     }

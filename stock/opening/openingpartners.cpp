@@ -114,9 +114,10 @@ bool OpeningPartnerBalances::enterPartner(const Row& line, const QString& text, 
     line.set("DWBM", partner.value("BM"));
     line.set("DWMC", partner.value("MC"));
     line.set("JBRMC", LookupName("BM_YG", partner.text("LLR")));
-    if (const QString kind = line.text("KXLX"); // points and card money are no debts
-        kind.isEmpty() || kind == "应收账款" || kind == "应付账款") {
-        line.set("KXLX", partner.integer("DWLX") == 1 ? "应付账款" : "应收账款");
+    const QString kind = line.text("KXLX"), usual = partner.integer("DWLX") == 1 ? "应付账款" : "应收账款";
+    // Points and card money are no debts.
+    if (kind != usual && (kind.isEmpty() || kind == "应收账款" || kind == "应付账款")) {
+        line.set("KXLX", usual);
         cellChanged(line, "KXLX");
     }
     return true;
@@ -159,16 +160,20 @@ Document::Entry OpeningPartnerBalances::enterCell(const Row& line, const QString
 }
 
 void OpeningPartnerBalances::cellChanged(const Row& line, const QString& field) {
+    const bool isMembers = line.text("KXLX").startsWith("会员");
     if (field == "KXLX") {
         line.set("JSQZ", line.text(field).startsWith("应") ? QVariant(FormDM->BusinessDate) : QVariant());
         line.set("EJS", {});
     } else if (field == "YJS" || field == "EJS") {
-        line.set("WJS", line.number("YJS") - line.number("EJS"));
+        const double due = line.number("YJS"), left = line.number("WJS");
+        // What a member has left was typed, and stays.
+        const bool isTyped = isMembers && field == "YJS" && line.number("EJS") != 0 && left >= 0;
+        line.set("WJS", isTyped ? std::min(left, due) : due - line.number("EJS"));
     } else if (field == "BMBM") {
         line.set("BMMC", LookupName("BM_BM", line.text(field)));
     }
     // What a member has spent, nobody types: it is what he hasn't left.
-    if ((field == "KXLX" || field == "WJS") && line.text("KXLX").startsWith("会员")) {
+    if (isMembers && (field == "KXLX" || field == "WJS" || field == "YJS")) {
         line.set("YJS", std::max(line.number("YJS"), line.number("WJS")));
         line.set("EJS", line.number("YJS") - line.number("WJS"));
     }

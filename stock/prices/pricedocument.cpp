@@ -6,6 +6,7 @@
 #include "documents/rowsbykey.h"
 #include "masterdata/lookup/patterns.h"
 #include "masterdata/lookup/places.h"
+#include "masterdata/lookup/prices.h"
 
 const PriceKind adjustmentKind{"TJD", "调价单", "调价人", false},
     promotionKind{"CXD", "促销单", "经办人", true};
@@ -87,6 +88,12 @@ void PriceDocument::markUp(const QString& price, double percent) {
     }
     for (int i = 0; i < lines.count(); ++i)
         lines.at(i).set(price, prices[i]);
+}
+
+void PriceDocument::cellChanged(const Row& line, const QString& field) {
+    GoodsDocument::cellChanged(line, field);
+    if (!is.isPromotion && sellingPrices.contains(field)) // others may have changed it since
+        line.set(field + "_OLD", GetSellingPrice(pricedDepartment(), line.text("YPBM"), field));
 }
 
 void PriceDocument::checkHeader() {

@@ -19,6 +19,7 @@ public:
     void addCategory(const QString& category, Asker& asker); // "%" is any
     void markUp(const QString& price, double percent);       // from the purchase price
     void fieldChanged(const QString& field) override;
+    void cellChanged(const Row& line, const QString& field) override;
     bool ask(Posting posting, Asker& asker) override;
     void book(const Booking& booking) override;
 

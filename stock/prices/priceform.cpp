@@ -32,7 +32,7 @@ DocumentLayout priceLayout(const PriceKind& kind) {
     for (const QString& price : sellingPrices) {
         const bool usual = !price.back().isDigit();
         layout.columns << GridColumn{.field = price + "_OLD", .visible = usual}
-                       << GridColumn{.field = price, .editable = true, .visible = usual};
+                       << GridColumn{.field = price, .editable = true, .takesSame = true, .visible = usual};
     }
     layout.footer = {authorBoxes()};
     layout.posts = "定价岗";

@@ -75,12 +75,7 @@ private:
             wanted += period_->condition("RQ");
         if (&step_ == &acceptanceStep)
             wanted.sql += " and QR = 'T'";
-        if (department_->value() == "%") {
-            wanted.sql += DeptRightCondition("DRBMBM", " and ");
-        } else {
-            wanted.sql += " and DRBMBM like ? escape '!'";
-            wanted.values << beginningWith(department_->value());
-        }
+        wanted += ofOwnDepartments("DRBMBM", department_->value());
         const RowView was = transfers_.current();
         const QString number = was ? was.text("ID") : QString();
         transfers_.open(*FormDM->MainConnection, "DBD_ZB", wanted.sql, wanted.values, "RQ, ID");

@@ -286,12 +286,13 @@ void Transfer::addLines(const Dataset& rows, Asker& asker,
         return;
     Dataset drugs = drugsOf(rows);
     readReturnCosts(drugsIn(rows));
+    const int first = placeOfNext();
     const QHash<QString, Row> byCode = rowsByKey(drugs, "BM");
     for (int i = 0; i < rows.count(); ++i)
         if (const RowView drug = byCode.value(keyText({rows.at(i).text("YPBM")})))
             if (const Row line = addLineOf(drug, asker))
                 fill(line, rows.at(i));
-    goToLine(0);
+    goToLine(first);
     recalculateTotals();
 }
 

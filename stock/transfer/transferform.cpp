@@ -2,6 +2,7 @@
 #include "core/rules/lines.h"
 #include "core/rules/rights.h"
 #include "core/ui/choicebox.h"
+#include "core/ui/forms.h"
 #include "documents/dialogs/dialogs.h"
 #include "masterdata/lookup/lists.h"
 #include "stock/forms.h"
@@ -63,6 +64,7 @@ public:
         menu->addAction("入库单(&R)", this, [this] { copy("RKD", "采购入库单"); });
         menu->addAction("调拨单(&D)", this, [this] { copy("DBD", "调拨单"); });
         menu->addAction("补货单(&B)", this, [this] { copy("BHD", "销售补货单"); });
+        connect(menu, &QMenu::aboutToShow, this, [this] { finishEntry(this); }); // as before each command
         copies_->setMenu(menu);
         state_->setObjectName("lbMessage");
         lineToolsMiddle()->addWidget(state_);

@@ -41,9 +41,11 @@ public:
             return enterDrug(row, text, DrugSearch::Text) ? EntryResult(row.value(field)) : refused;
         };
         grid_->pastEnd = [this] { addRow(); };
+        grid_->beginsRow = "SPLIT_YPBM";
         grid_->buttonPressed = [this](Row row, const QString&) {
             for (const QString& code : ChooseDrugs(this, {.single = true}))
-                enterDrug(row, code, DrugSearch::Code);
+                if (enterDrug(row, code, DrugSearch::Code))
+                    grid_->setCurrentField("SPLIT_NUM");
         };
         auto* column = new QVBoxLayout(this);
         column->addWidget(commands);

@@ -148,6 +148,11 @@ TEST_F(Grid, OnlyACodeThatTheUserHasGoneToIsReplacedByTyping) {
     type("N4");
     expected[1] = "N4";
     EXPECT_EQ(codes(), expected);
+    click(lines.count() - 1, "YPBM");
+    grid.pastEnd();
+    lines.remove(lines.current()); // not wanted after all
+    type("N5");
+    EXPECT_EQ(codes(), expected << "N5");
 }
 
 TEST_F(Grid, WhatIsPickedReplacesOnlyACodeThatTheUserHasGoneTo) {
@@ -189,6 +194,25 @@ TEST_F(Grid, ADoubleClickMeansTheRowThatWasClickedAlsoWhenItIsCutOff) {
     QTest::mouseClick(grid.viewport(), Qt::LeftButton, {}, at);
     QTest::mouseDClick(grid.viewport(), Qt::LeftButton, {}, at);
     EXPECT_EQ(opened, lines.at(position).text("YPBM"));
+}
+
+TEST_F(Grid, AClickOpensNoCellThatTheUserHasLeft) {
+    grid.focusCell("SL");
+    for (int i = 0; i < 2; ++i)
+        click(0, "SL");
+    lines.remove(lines.at(0));
+    QTest::qWait(QApplication::doubleClickInterval() + 50);
+    EXPECT_FALSE(grid.findChild<QLineEdit*>()) << "the row that moved up would be typed over";
+}
+
+TEST_F(Grid, ACountThatAgreesIsACountToo) {
+    grid.changeColumn("SL", [](GridColumn& column) { column.takesSame = true; });
+    grid.focusCell("SL");
+    type("10");
+    click(1, "SL");
+    grid.edit();
+    QTest::keyClick(&grid, Qt::Key_Return);
+    EXPECT_EQ(log, QStringList("SL=10")) << "the second was only looked at";
 }
 
 TEST_F(Grid, TabStaysWhereTheEntryHasLed) {

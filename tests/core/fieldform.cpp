@@ -480,6 +480,13 @@ TEST_F(UiProgram, ATypedCodeIsFoundWhateverIsChosen) {
     QTest::keyClicks(&box, "02", {}, 500);
     QTest::keyClick(&box, Qt::Key_Return);
     EXPECT_EQ(box.value(), "02") << "also when each key has to be found first";
+    QTest::keyClicks(&box, "03");
+    QTest::keyClick(&box, Qt::Key_Backspace);
+    QTest::keyClicks(&box, "1");
+    QTest::keyClick(&box, Qt::Key_Return);
+    EXPECT_EQ(box.value(), "01") << "corrected while it was typed";
+    QTest::keyClicks(&box, "02");
+    QTest::keyClick(&box, Qt::Key_Return);
     QTest::keyClicks(&box, "0109");
     QTest::keyClick(&box, Qt::Key_Return);
     EXPECT_EQ(box.value(), "02") << "no other code takes the place of one that there isn't";
@@ -502,6 +509,11 @@ TEST_F(UiProgram, ATypedCodeIsFoundWhateverIsChosen) {
     box.showPopup();
     clickElsewhere();
     EXPECT_EQ(box.value(), "01") << "nothing was typed";
+    box.showPopup();
+    QTest::keyClicks(box.view(), "02");
+    QTest::keyClick(box.view(), Qt::Key_Tab);
+    QCoreApplication::processEvents();
+    EXPECT_EQ(box.value(), "02");
 }
 
 TEST_F(UiProgram, ATypedNameStaysWhereALongerOneBeginsLikeIt) {
@@ -510,12 +522,16 @@ TEST_F(UiProgram, ATypedNameStaysWhereALongerOneBeginsLikeIt) {
     box.setChoices(choicesOf({"Hana", "Han"}));
     show(box);
     box.setFocus();
-    for (const auto& [typed, chosen] : {std::pair("Han", "Han"), {"Hana", "Hana"}}) {
+    for (const char* name : {"Han", "Hana"}) {
         box.lineEdit()->selectAll();
-        QTest::keyClicks(&box, QString(typed));
+        QTest::keyClicks(&box, name);
         QTest::keyClick(&box, Qt::Key_Return);
-        EXPECT_EQ(box.value(), chosen);
+        EXPECT_EQ(box.value(), name);
     }
+    box.lineEdit()->selectAll();
+    QTest::keyClicks(&box, "Han");
+    box.clearFocus();
+    EXPECT_EQ(box.value(), "Han") << "left by a click";
 }
 
 TEST_F(UiProgram, AScanPressesNoButton) {

@@ -165,6 +165,26 @@ TEST_P(Checkout, WhatWasPaidByPhoneIsSoldBeforeItComesBack) {
               "顾客已用手机或医保付款4.00元，多于应收金额！\n请先按已付款的药品落单，再办理退货。");
 }
 
+TEST_P(Checkout, WhatIsPaidByPhoneOnASlipOfTheOfficeStaysWithIt) {
+    Sale slip;
+    slip.startNew();
+    slip.enterScan("6903", asker);
+    slip.enter("JSFSBM", run->value("select BM from BM_JSFS where LX = 6").toString(), asker);
+    slip.save(SaveMode::Button);
+    sale->open(slip.number());
+    PaymentServices services;
+    services.payByPhone = [](int, double, const PaymentServices::Keep& keep) {
+        keep(PaymentServices::Open);
+        keep(PaymentServices::Paid);
+        return true;
+    };
+    EXPECT_FALSE(checkOut(*sale, asker, [&] {
+        SalePayment(*sale, services).payByPhone(PaidBy::WeChatPay);
+        return false; // he wants something else, too
+    }));
+    EXPECT_EQ(SalePayment(*sale).received(), 2);
+}
+
 TEST_P(Checkout, WhoKeepsLessIsGivenTheRest) {
     sale->enterScan("6903", asker);
     sale->enterScan("+4", asker);

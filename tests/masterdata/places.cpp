@@ -116,6 +116,14 @@ TEST_P(Places, ListsOfDepartmentsAndStorehouses) {
     usual.head().set("MC", "店堂");
     usual.save();
     EXPECT_EQ(run->value("select CKMC from KC_KCDTB").toString(), "店堂");
+
+    run->execute("insert into BM_BM (BM, MC, FL, CC, LX, QY_FLAG) values ('04', '新店', '*', 0, '', 'T')");
+    run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL) values ('04', '0401', 'A', '1', 5)");
+    StorehouseRecord cold;
+    cold.create("04");
+    cold.head().set("MC", "冷藏库");
+    cold.save();
+    EXPECT_EQ(column(LoadStorehouseList("04"), "MC"), QStringList({"默认仓库", "冷藏库"}));
 }
 
 TEST_P(Places, EmployeesAreLimitedOnlyWhenTheOptionsSaySo) {

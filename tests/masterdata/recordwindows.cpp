@@ -118,6 +118,13 @@ TEST_P(Records, NobodyEntersADrugTwiceByAccident) {
 
     drug.head().set("TM", "");
     drug.save();
+    for (const auto& [herb, known] : {std::pair("甘草", ""), {"黄芪", ""}, {"黄芪", "已有批准"}}) {
+        DrugRecord item;
+        newDrug(item, herb);
+        item.head().set("PZWH", "川20160280"); // the maker's licence for all its herbs
+        EXPECT_EQ(item.twin().left(4), known);
+        item.save();
+    }
     EXPECT_EQ(run->value("select count(*) from GG_PWJJ").toInt(), 2);
     EXPECT_EQ(run->value("select count(*) from YP_FB where YT = '心衰'").toInt(), 2);
 

@@ -4,6 +4,7 @@
 #include "masterdata/records/masterrecords.h"
 #include "tests/support/documents/documenttest.h"
 #include "tests/support/refusal.h"
+#include "tests/support/rows.h"
 #include "tests/support/run.h"
 #include "tests/support/worker.h"
 
@@ -165,6 +166,28 @@ TEST_P(References, OfTwoRecordsWithOneNameOneMayGo) {
     run->execute("insert into BM_JX (BM, MC) values ('75', '甲剂')");
     EXPECT_EQ(change("71", "丙剂"), "");
     EXPECT_EQ(form(), "丙剂") << "the first one was meant";
+}
+
+TEST_P(References, TwoNamesThatAreExchangedMeanWhatTheyMeant) {
+    run->execute("insert into BM_JX (BM, MC) values ('71', '甲剂'), ('72', '乙剂')");
+    run->execute("insert into BM_YP (BM, MC, JLDW, JXMC) values ('A', '甘草', '克', '甲剂'), "
+                 "('B', '黄芪', '克', '乙剂')");
+    Dataset rows;
+    rows.open(*FormDM->MainConnection, "BM_JX", "BM in ('71', '72')", {}, "BM");
+    rows.at(0).set("MC", "乙剂");
+    rows.at(1).set("MC", "甲剂");
+    FormDM->MainConnection->write([&](Transaction& transaction) { rows.apply(transaction); });
+    const auto forms = [] {
+        return linesOf(*FormDM->MainConnection, "select BM, JXMC from BM_YP order by BM");
+    };
+    EXPECT_EQ(forms(), "A 甲剂\nB 乙剂");
+    for (const auto& [first, second, expected] :
+         {std::tuple("丙剂", "乙剂", "A 乙剂\nB 丙剂"), {"乙剂", "丁剂", "A 丁剂\nB 乙剂"}}) {
+        rows.at(0).set("MC", first); // one takes the name that the other gives up
+        rows.at(1).set("MC", second);
+        FormDM->MainConnection->write([&](Transaction& transaction) { rows.apply(transaction); });
+        EXPECT_EQ(forms(), expected);
+    }
 }
 
 TEST_P(References, WhatPostingsGoByStaysWhileItIsUsed) {

@@ -119,21 +119,24 @@ TEST_P(Delivery, WhatLiesBesideACopiedLineTakesItsPlace) {
 }
 
 TEST_P(Delivery, AnAgreedAmountHoldsForEachBatch) {
-    for (const QString tracked : {"DJ", "DJ_HS"}) {
-        FormDM->PurchasePriceField = tracked;
-        PurchaseOrder order;
-        begin(order);
-        const Row ordered = add(order, "A2", "10");
-        type(order, ordered, tracked, "10");
-        type(order, ordered, "JE", "95");
-        ASSERT_EQ(audit(order), "");
-        GoodsReceipt receipt;
-        begin(receipt);
-        copy(receipt, order);
-        type(receipt, receipt.lines.at(0), "SL", "6");
-        add(receipt, "A2", "4");
-        EXPECT_EQ(receipt.head().number("ZJE"), 95) << qPrintable(tracked);
-    }
+    const char* const cases[][5] = {{"10", "10", "95", "6", "4"}, // boxes, and grams
+                                    {"5000", "0.06", "292.5", "3000", "2000"}};
+    for (const QString tracked : {"DJ", "DJ_HS"})
+        for (const auto& [quantity, price, amount, first, second] : cases) {
+            FormDM->PurchasePriceField = tracked;
+            PurchaseOrder order;
+            begin(order);
+            const Row ordered = add(order, "A2", quantity);
+            type(order, ordered, tracked, price);
+            type(order, ordered, "JE", amount);
+            ASSERT_EQ(audit(order), "");
+            GoodsReceipt receipt;
+            begin(receipt);
+            copy(receipt, order);
+            type(receipt, receipt.lines.at(0), "SL", first);
+            add(receipt, "A2", second);
+            EXPECT_EQ(receipt.head().number("ZJE"), QString(amount).toDouble()) << qPrintable(tracked);
+        }
 }
 
 TEST_P(Delivery, WhatWasAgreedForADrugIsNoOtherDrugsAmount) {

@@ -768,7 +768,8 @@ TEST_P(Sales, ACustomerAtTheCounterDoesNotWaitForTheBridge) {
     run->execute("update BM_YP set ID = '8123456' where BM = 'A1'");
     Sale sale;
     sale.startNew();
-    EXPECT_NE(refusalOf([&] { sale.enterScan("81234560000000000001", asker); }), "");
+    sale.enterScan("81234560000000000001", asker);
+    EXPECT_EQ(linesOf(sale), QStringList("A1 B1 1")) << "in the office somebody reads why there is no answer";
     setUpCounter(sale);
     sale.startNew();
     sale.enterScan("81234560000000000001", asker);

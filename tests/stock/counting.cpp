@@ -256,9 +256,29 @@ TEST_P(Counting, WhatIsCountedAfterTheListWasMadeIsAskedAbout) {
     scan();
     asker.yes = false;
     EXPECT_FALSE(count.post(Posting::Audit, asker)) << "the second box would be lost";
+    EXPECT_EQ(run->value("select count(*) from PDD_FB where ID_PDD <> ''").toInt(), 0)
+        << "nor is it when somebody else audits the draft";
     ASSERT_TRUE(count.generateFromSheet());
     EXPECT_TRUE(count.post(Posting::Audit, asker));
     EXPECT_EQ(stock("M1", "").number("KCSL"), 2);
+}
+
+TEST_P(Counting, WhatWasBookedFromTheSheetIsBookedAgainOnlyWhenItIsMeant) {
+    CountSheet sheet("01", "0101");
+    ASSERT_TRUE(sheet.scan("6903", asker));
+    sheet.save();
+    Stocktaking count, next;
+    count.startNew();
+    ASSERT_TRUE(count.generateFromSheet());
+    ASSERT_EQ(audit(count), "");
+    run->execute("update KC_KCDTB set KCSL = 0, KYSL = 0"); // sold since
+    next.startNew();
+    EXPECT_NE(refusalOf([&] { next.generateFromSheet(); }), "");
+    EXPECT_TRUE(next.hasUsedCounts());
+    next.countUsedAgain(true);
+    EXPECT_TRUE(next.generateFromSheet());
+    next.startNew();
+    EXPECT_NE(refusalOf([&] { next.generateFromSheet(); }), "") << "nobody has booked it again";
 }
 
 TEST_P(Counting, ASheetThatAgreesWithTheBookIsDone) {
@@ -302,6 +322,22 @@ TEST_P(Counting, WhatIsOutOfUseIsCountedWhereItLies) {
     EXPECT_TRUE(sheet.scan("6901", asker));
     EXPECT_TRUE(sheet.enterDrug(sheet.appendRow(), "A1", DrugSearch::Text, asker));
     EXPECT_EQ(refusalOf([&] { sheet.scan("6902", asker); }), "无符合条件的药品！") << "nothing is left of it";
+}
+
+TEST_P(Counting, TwoBeginTheNextCountTogether) {
+    CountSheet last("01", "0101");
+    ASSERT_TRUE(last.scan("6903", asker));
+    last.save();
+    run->execute("update PDD_FB set YSY = 'T'");
+    CountSheet one("01", "0101"), other("01", "0101");
+    for (CountSheet* sheet : {&one, &other})
+        sheet->leaveOutUsed(asker);
+    ASSERT_TRUE(one.scan("6903", asker)); // as many as last time
+    ASSERT_TRUE(other.scan("6901", asker));
+    one.save();
+    EXPECT_EQ(refusalOf([&] { other.save(); }), "");
+    EXPECT_EQ(run->value("select count(*) from PDD_FB where YSY <> 'T'").toInt(), 2);
+    EXPECT_EQ(run->value("select count(*) from PDD_FB").toInt(), 2);
 }
 
 TEST_P(Counting, TwoCountInOneStorehouse) {

@@ -88,7 +88,7 @@ TEST_P(StockWindow, TheNextDrugCountedReplacesNone) {
         click("SPSL");
         for (const char* text : {"5", "N1", "2"})
             enter(text);
-        click("YPBM");
+        click("SPSL");
         for (auto* button : dialog.findChildren<QPushButton*>())
             if (button->text() == "删除行") {
                 button->setFocus();
