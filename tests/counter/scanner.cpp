@@ -1,3 +1,4 @@
+#include "core/ui/choicebox.h"
 #include "core/ui/datagrid.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/fieldform.h"
@@ -7,6 +8,7 @@
 #include "sales/buyeridentity.h"
 #include "tests/support/documents/windowtest.h"
 
+#include <QAbstractItemView>
 #include <QPlainTextEdit>
 
 namespace {
@@ -156,6 +158,21 @@ TEST_P(ScannerTest, WhatAHandTypesGoesWhereTheCursorIs) {
     EXPECT_TRUE(isReady());
     hand("6903");
     EXPECT_EQ(lines().sum("XS"), 13);
+}
+
+TEST_P(ScannerTest, ACodeTypedIntoAnOpenedListCounts) {
+    open(new TFormXS_XSD_POS(nullptr));
+    auto* list = new ChoiceBox(form);
+    list->setChoices({{"01", "01 现金"}, {"02", "02 存款"}});
+    list->setValue("02");
+    list->show();
+    list->setFocus();
+    list->showPopup();
+    QWindow* opened = list->view()->window()->windowHandle();
+    for (const auto key : {Qt::Key_0, Qt::Key_1, Qt::Key_Return})
+        QTest::keyClick(opened, key, {}, 60);
+    QCoreApplication::processEvents();
+    EXPECT_EQ(list->value(), "01");
 }
 
 // Whoever pays or says who he is isn't disturbed: what he said stays, nothing is pressed, and the cashier is
