@@ -30,11 +30,15 @@ Scanner::Scanner(const QWidget* box, std::function<bool(const QString&)> scanned
 
 bool Scanner::eventFilter(QObject* watched, QEvent* event) {
     // An opened list takes Enter, and a shortcut its key, before the key press comes.
-    if (event->type() == QEvent::ShortcutOverride && !releasing_ && !held_.empty() && !isScan())
-        if (const int key = static_cast<QKeyEvent*>(event)->key(); key < Qt::Key_0 || key > Qt::Key_9) {
+    if (event->type() == QEvent::ShortcutOverride && !releasing_ && !held_.empty()) {
+        const auto& key = *static_cast<QKeyEvent*>(event);
+        if (isEnter(key) && isScan())
+            return true; // what is scanned chooses nothing there
+        if (key.key() < Qt::Key_0 || key.key() > Qt::Key_9) {
             timer_.stop();
             release(std::exchange(held_, {}));
         }
+    }
     const bool isKey = event->type() == QEvent::KeyPress;
     if (releasing_ || !watched->isWindowType() || (!isKey && event->type() != QEvent::MouseButtonPress))
         return false;

@@ -175,6 +175,22 @@ TEST_P(ScannerTest, ACodeTypedIntoAnOpenedListCounts) {
     EXPECT_EQ(list->value(), "01");
 }
 
+TEST_P(ScannerTest, AScanChoosesNothingInAnOpenedList) {
+    open(new TFormXS_XSD_POS(nullptr));
+    auto* list = new ChoiceBox(form);
+    list->setChoices({{"0000", "0000 管理员"}, {"0004", "0004 黄丽"}});
+    list->show();
+    list->showPopup();
+    list->view()->setCurrentIndex(list->model()->index(0, 0)); // as the mouse marks it
+    QWindow* opened = list->view()->window()->windowHandle();
+    for (const QChar digit : codes[0])
+        QTest::keyClick(opened, Qt::Key(digit.unicode()));
+    QTest::keyClick(opened, Qt::Key_Return);
+    QCoreApplication::processEvents();
+    EXPECT_EQ(list->value(), "");
+    EXPECT_EQ(lines().at(0).text("YPBM"), "M1");
+}
+
 // Whoever pays or says who he is isn't disturbed: what he said stays, nothing is pressed, and the cashier is
 // told.
 TEST_P(ScannerTest, AScanIsNoPaymentAndNoName) {
