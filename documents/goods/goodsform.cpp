@@ -114,8 +114,11 @@ void GoodsForm::edit(const std::function<void()>& action) {
     const QString drug = before ? before.text("YPBM") : QString();
     DepartmentForm::edit(action);
     const RowView line = document().lines.current();
-    if (!line || line.isEmpty("YPBM") || (line == before && line.text("YPBM") == drug) ||
-        grid()->currentField() != "YPBM")
+    if (!line || line.isEmpty("YPBM") || (line == before && line.text("YPBM") == drug))
+        return;
+    if (headerForm()->isAncestorOf(focusWidget())) // else what is typed next changes the header
+        grid()->setFocus();
+    if (grid()->currentField() != "YPBM")
         return;
     const bool lacksBatch =
         grid()->isShown("SCPH") && line.isEmpty("SCPH") && (!line.has("CB") || line.text("CB") == "A");

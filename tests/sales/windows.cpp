@@ -121,10 +121,12 @@ TEST_P(SalesWindows, WhatIsTypedAfterACopyOrAScanReplacesNoDrug) {
 
     press(Qt::Key_A, Qt::AltModifier);
     answer = [sold](QDialog& dialog) { answerPicker(dialog, {sold}); };
+    slip->findChild<QWidget*>("PJHM")->setFocus(); // the header is filled before
     slip->findChild<QAction*>("PopupMenu1_XSD")->trigger();
     QApplication::setActiveWindow(slip);
     enter("4");
     EXPECT_EQ(slip->document().lines.sum("XS"), 4);
+    EXPECT_EQ(slip->document().head().text("PJHM"), "");
 }
 
 TEST_P(SalesWindows, WhatIsPickedNextReplacesNoDrugAndAPaymentGivenUpPostsNothing) {
