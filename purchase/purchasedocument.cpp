@@ -273,6 +273,8 @@ Document::Entry PurchaseDocument::enterCell(const Row& line, const QString& fiel
                                             Asker& asker) {
     if (field == "SCPH")
         return line.text("CB") == "A" ? Entry(text) : Entry();
+    if (field == "SCRQ")
+        recogniseImpliedExpiry(line);
     if (FormDM->JG_AUTO && sellingPrices.contains(field)) {
         const Dataset drug = keyedRows(*FormDM->MainConnection, "BM_YP", {{line.value("YPBM")}});
         if (!drug.isEmpty() && isMarkedUp(drug.at(0), field))

@@ -472,12 +472,19 @@ std::optional<BridgeBatch> GoodsDocument::askPlatform(const QString& code, const
 
 void GoodsDocument::completeDates(const Row& line, const QString& changed) {
     const QString other = changed == "SCRQ" ? "YXQZ" : "SCRQ";
-    if (impliedDates_.take(line.id()) == std::pair(other, line.date(other)))
+    std::pair<QString, QDate>& implied = impliedDates_[line.id()];
+    if (implied == std::pair(other, line.date(other)))
         line.set(other, {});
     const bool isOpen = line.isEmpty(other);
     CompleteExpiryDates(line, changed);
-    if (isOpen && !line.isEmpty(other))
-        impliedDates_[line.id()] = {other, line.date(other)};
+    implied = isOpen ? std::pair(other, line.date(other)) : std::pair(QString(), QDate());
+}
+
+void GoodsDocument::recogniseImpliedExpiry(const RowView& line) {
+    const QDate expires = line.date("YXQZ");
+    if (!impliedDates_.contains(line.id()) && expires.isValid() &&
+        expires == line.date("SCRQ").addDays(line.integer("YXQX")))
+        impliedDates_[line.id()] = {"YXQZ", expires};
 }
 
 QDate GoodsDocument::usableOn(const RowView& line) const {

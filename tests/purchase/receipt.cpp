@@ -276,6 +276,17 @@ TEST_P(Receipt, AnExpiryDateThatNobodyTypedFollowsTheCorrectedProductionDate) {
         type(receipt, line, "SCRQ", made);
         EXPECT_EQ(line.date("YXQZ"), line.date("SCRQ").addDays(100));
     }
+    type(receipt, line, "SCPH", "B1");
+    receipt.save(SaveMode::Button);
+    GoodsReceipt later, next;
+    later.open(receipt.number());
+    next.startNew();
+    next.copyDocument(next.terms.sources[2], receipt.number());
+    for (GoodsReceipt* document : {&later, &next}) {
+        const Row again = document->lines.at(0);
+        type(*document, again, "SCRQ", "2026-01-05");
+        EXPECT_EQ(again.date("YXQZ"), QDate(2026, 1, 5).addDays(100));
+    }
     type(receipt, line, "YXQZ", "2026-12-31");
     type(receipt, line, "SCRQ", "2026-01-02");
     EXPECT_EQ(line.date("YXQZ"), QDate(2026, 12, 31)) << "somebody has read it";
