@@ -138,7 +138,9 @@ private:
         count().countUsedAgain(
             count().hasUsedCounts() &&
             Confirm(this, "盘点准备表中有药品的数量在上次盘点后没有改动。\n\n您要将它们也计入本单吗？"));
-        if (!count().generateFromSheet())
+        if (count().generateFromSheet())
+            grid()->focusCell("SPSL");
+        else
             MsgBox(this, "盘点准备表中所有药品的实盘数量与帐面数量相同，恭喜你，盘点顺利完成！", "提示：",
                    QMessageBox::Information);
     }
@@ -147,6 +149,7 @@ private:
             return;
         const WaitCursor wait;
         count().generateFromBook({category_->chosen(), shelf_->text().trimmed(), withEmpty_->isChecked()});
+        grid()->focusCell("SPSL"); // what was counted is typed next
     }
 
     QWidget* buildWays() {

@@ -139,7 +139,11 @@ TEST_P(StockWindow, ACountSortedByAClickCanBeDeleted) {
     auto* form = dynamic_cast<DocumentForm*>(stocktakingForm(nullptr));
     show(form);
     press(Qt::Key_A, Qt::AltModifier);
-    dynamic_cast<Stocktaking&>(form->document()).generateFromBook({});
+    auto* generate = form->findChild<QPushButton*>("btFromBook");
+    generate->setFocus(); // as a click does
+    generate->click();
+    enter("5");
+    EXPECT_EQ(form->document().lines.at(0).number("SPSL"), 5) << "typed at once";
     press(Qt::Key_S, Qt::AltModifier);
     EXPECT_EQ(lastSaid(), "保存成功！");
     const auto* grid = form->findChild<DataGrid*>("DBGridEh1");
