@@ -794,6 +794,9 @@ void DataGrid::enter() {
     } else if (!anyEditable()) {
         if (activated && row)
             attempt(this, {}, [&] { activated(row, currentField()); });
+    } else if (const int next = currentPosition() + 1;
+               columns_[column_].is.entersDown && next > 0 && next < rows_->count()) {
+        goTo(next, column_);
     } else if (!step(1) && pastEnd) {
         attempt(this, {}, pastEnd);
     }

@@ -36,6 +36,7 @@ struct GridColumn {
     QString times = {};            // a price: the sum below it is that of the price times this field
     bool passedWhenFilled = false; // Enter and Tab stop only while it is empty
     bool takesSame = false;        // the same value typed once more counts as entered
+    bool entersDown = false;       // Enter goes to the next row's, while there is one
     bool visible = true;
     bool alignedAsNumber = false; // a text that stands for an amount
 

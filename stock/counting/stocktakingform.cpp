@@ -30,6 +30,7 @@ DocumentLayout stocktakingLayout() {
                    << typedColumn("JE") << shownColumns({"PDJ", "PDE", "KCJE"}) << typedColumn("HWBH")
                    << GridColumn{.field = "FLAG", .editable = true, .kind = CellKind::Check};
     layout.column("SPSL").takesSame = true; // as many as in the book are a count, too
+    layout.column("SPSL").entersDown = true;
     // Its column lies beyond the edge of a small screen.
     layout.footer = {authorBoxes() << shownBox("ZJE", "盈亏金额：")};
     layout.amountField = "ZJE";

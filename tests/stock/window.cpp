@@ -142,8 +142,10 @@ TEST_P(StockWindow, ACountSortedByAClickCanBeDeleted) {
     auto* generate = form->findChild<QPushButton*>("btFromBook");
     generate->setFocus(); // as a click does
     generate->click();
-    enter("5");
+    for (const char* counted : {"5", "2"})
+        enter(counted);
     EXPECT_EQ(form->document().lines.at(0).number("SPSL"), 5) << "typed at once";
+    EXPECT_EQ(form->document().lines.at(1).number("SPSL"), 2) << "one below the other";
     press(Qt::Key_S, Qt::AltModifier);
     EXPECT_EQ(lastSaid(), "保存成功！");
     const auto* grid = form->findChild<DataGrid*>("DBGridEh1");
