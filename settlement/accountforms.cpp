@@ -133,7 +133,9 @@ void AccountForm::offerAccounts() {
 
 void AccountForm::beginEntry() {
     offerAccounts();
-    headerForm()->box("DWBM") ? headerForm()->focusBox("DWBM") : DepartmentForm::beginEntry();
+    DepartmentForm::beginEntry(); // the lines, too, or Enter would lead to the cell that was left last
+    if (headerForm()->box("DWBM"))
+        headerForm()->focusBox("DWBM");
 }
 
 void AccountForm::showAmortisations() {

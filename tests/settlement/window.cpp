@@ -1,4 +1,5 @@
 #include "core/ui/datagrid.h"
+#include "settlement/accountforms.h"
 #include "settlement/paymentform.h"
 #include "tests/support/documents/windowtest.h"
 
@@ -81,6 +82,25 @@ TEST_P(PaymentWindow, ARefusedNumberIsRefusedOnce) {
     enter("R1");
     EXPECT_EQ(refusals, 1);
     EXPECT_EQ(form->findChild<QLineEdit*>("Edit_ID")->text(), "");
+}
+
+struct ExpenseWindow : DocumentWindowTest {};
+INSTANTIATE_ON_BOTH(ExpenseWindow);
+
+TEST_P(ExpenseWindow, EnterLeadsFromTheHeadToTheFirstAccountInEachDocument) {
+    auto* form = new AccountForm(expenseKind);
+    show(form);
+    auto* grid = form->findChild<DataGrid*>();
+    for (int document = 1; document <= 2; ++document) {
+        press(Qt::Key_A, Qt::AltModifier);
+        ASSERT_FALSE(grid->hasFocus()) << "begins with the partner";
+        for (int boxes = 0; boxes < 10 && !grid->hasFocus(); ++boxes)
+            press(Qt::Key_Return);
+        ASSERT_TRUE(grid->hasFocus());
+        EXPECT_EQ(grid->currentField(), "KMBM") << document;
+        press(Qt::Key_Return);
+        EXPECT_EQ(grid->currentField(), "JE") << "where the first document is left";
+    }
 }
 
 } // namespace
