@@ -38,7 +38,7 @@ int readYear(const QString& text) {
 }
 
 MonthBar::MonthBar()
-    : month_(FormDM->BusinessDate.addDays(1 - FormDM->BusinessDate.day())), year_(new QLineEdit),
+    : month_(FormDM->BusinessDate.addDays(1 - FormDM->BusinessDate.day())), year_(new WholeBox),
       number_(new MonthBox) {
     year_->setObjectName("Edit_Year");
     year_->setFixedWidth(60);

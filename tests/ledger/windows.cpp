@@ -247,17 +247,26 @@ TEST_P(LedgerWindows, WagesOfTheMonthThatWasLeftAreNotAudited) {
     EXPECT_EQ(audited(), 1);
 }
 
-TEST_P(LedgerWindows, AMonthTypedAfterAClickTakesThePlaceOfTheOther) {
+TEST_P(LedgerWindows, AMonthOrYearTypedAfterAClickTakesThePlaceOfTheOther) {
     TFormGZ_Main form(nullptr);
     form.show();
     QApplication::setActiveWindow(&form);
+    messageBoxHook = [](const QString& text, QMessageBox::StandardButtons) {
+        ADD_FAILURE() << text.toStdString();
+        return QMessageBox::Ok;
+    };
+    const auto typeOver = [](QLineEdit* box, const QString& text) {
+        QTest::mouseClick(box, Qt::LeftButton, {}, box->rect().center());
+        QTest::keyClicks(box, text);
+        QTest::keyClick(box, Qt::Key_Return);
+    };
     auto* month = form.findChild<QSpinBox*>("Edit_Month");
     month->setValue(1);
-    auto* box = month->findChild<QLineEdit*>();
-    QTest::mouseClick(box, Qt::LeftButton, {}, box->rect().center());
-    QTest::keyClicks(box, "12");
-    QTest::keyClick(box, Qt::Key_Return);
+    typeOver(month->findChild<QLineEdit*>(), "12");
     EXPECT_EQ(month->value(), 12);
+    auto* year = form.findChild<QLineEdit*>("Edit_Year");
+    typeOver(year, "2025");
+    EXPECT_EQ(year->text(), "2025");
 }
 
 TEST_P(LedgerWindows, WagesTypedRowByRowLeaveTheEmployeesAlone) {
