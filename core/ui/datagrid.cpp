@@ -706,6 +706,8 @@ void DataGrid::closeEditor() {
     QWidget* editor = std::exchange(editor_, nullptr);
     editor->blockSignals(true);
     editor->removeEventFilter(this);
+    if (auto* day = qobject_cast<DateBox*>(editor))
+        day->setDate({}); // it would refuse a wrong one by itself when the focus leaves it
     if (belongsTo(QApplication::focusWidget(), editor))
         setFocus();
     editor->hide();

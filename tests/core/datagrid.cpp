@@ -236,17 +236,27 @@ TEST_F(Grid, AClickGoesToItsRowThoughTheEntryBeforeTakesAnotherAway) {
     EXPECT_EQ(lines.at(0).number("SL"), 3);
 }
 
-TEST_F(Grid, AClickElsewhereLeavesTheRefusalOfADayToTheGrid) {
+TEST_F(Grid, AWrongDayIsRefusedOnceByAClickOrEnterAndNeverByEscape) {
     QStringList said;
     const QScopeGuard reset([before = messageBoxHook] { messageBoxHook = before; });
     messageBoxHook = [&](const QString& text, QMessageBox::StandardButtons) {
         said << text;
         return QMessageBox::Ok;
     };
-    grid.focusCell("YXQZ");
-    QTest::keyClicks(&grid, "20280230");
+    const QString refusal = "[有效期至]的值[20280230]不是合法的日期！";
+    const auto typeDay = [&] {
+        grid.focusCell("YXQZ");
+        QTest::keyClicks(&grid, "20280230");
+    };
+    typeDay();
     click(2, "SL");
-    EXPECT_EQ(said, QStringList("[有效期至]的值[20280230]不是合法的日期！")) << "once";
+    EXPECT_EQ(said, QStringList(refusal));
+    typeDay();
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
+    EXPECT_EQ(said, QStringList({refusal, refusal}));
+    typeDay();
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Escape);
+    EXPECT_EQ(said.size(), 2);
 }
 
 TEST_F(Grid, ADoubleClickReplacesTheWholeNumberInAnOpenCell) {
