@@ -190,7 +190,8 @@ QWidget* FieldForm::makeControl(Box& box) {
     }
     const bool isNumber = box.data.isNumber() && is.kind != FieldKind::Time;
     // Of what is named beside it, or one that is given or scanned.
-    const bool isCode = !is.nameField.isEmpty() || is.field == "BM" || is.field == "YPBM" || is.field == "TM";
+    static const QStringList codes = {"BM", "YPBM", "TM", "SCPH"};
+    const bool isCode = !is.nameField.isEmpty() || codes.contains(is.field);
     // A day or an identity number that is there leaves no room for another one; a filter is typed anew.
     const bool isFull =
         box.data.type == FieldType::Text && (box.data.width <= 10 || is.field.startsWith("SFZ"));

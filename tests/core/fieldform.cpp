@@ -355,6 +355,19 @@ TEST_F(UiProgram, WhatIsTypedAfterAClickTakesThePlaceOfADayOrATerm) {
     EXPECT_EQ(receipt.current().integer("FKQX"), 45);
 }
 
+TEST_F(UiProgram, WhatIsTypedAfterAClickTakesThePlaceOfABatch) {
+    Dataset recall = Dataset::ofTable("GSP_YPZHJL");
+    recall.setCurrent(recall.append());
+    recall.current().set("SCPH", "F20704");
+    FieldForm form(&recall, {{{.field = "ZHRQ"}, {.field = "SCPH"}}});
+    show(form);
+    QWidget* box = form.box("SCPH");
+    QTest::mouseClick(box, Qt::LeftButton, {}, QPoint(12, box->height() / 2));
+    QTest::keyClicks(box, "F20963");
+    EXPECT_TRUE(form.finishEntry());
+    EXPECT_EQ(recall.current().text("SCPH"), "F20963");
+}
+
 TEST_F(Form, WhatIsTypedAfterAClickTakesThePlaceOfACode) {
     auto* box = find<QLineEdit>("DWBM");
     form->focusBox("DWBM");
