@@ -70,7 +70,11 @@ void ListForm::withAllRows(bool isImported, const std::function<void(const DataG
     QList<GridColumn> columns = grid->columns();
     for (GridColumn& column : columns)
         column.visible |= isImported && column.editable;
-    ::withAllRows(pages->query(), columns, use);
+    ::withAllRows(pages->query(), columns, [&](DataGrid& all) {
+        if (!isImported) // the totals would come back as a record
+            all.setFooterAs(*grid);
+        use(all);
+    });
 }
 
 void ListForm::addColumnsCommand() {

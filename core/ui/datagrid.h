@@ -100,6 +100,7 @@ public:
     int frozenColumns() const { return frozen_; }
     // A last line with "合计(记录:n)" and sums that follow every change.
     void setFooter(const QString& countField, const QStringList& sumFields);
+    void setFooterAs(const DataGrid& other) { setFooter(other.countField_, other.sumFields_); }
     QString countText = "合计(记录:%1)";
     void
     setFooterTexts(const QHash<QString, QString>& texts); // by field, where the rows are only a page of many

@@ -28,7 +28,7 @@ Dataset read(const PagedQuery& query, int limit, int offset) {
 } // namespace
 
 void withAllRows(const PagedQuery& query, const QList<GridColumn>& columns,
-                 const std::function<void(const DataGrid&)>& use) {
+                 const std::function<void(DataGrid&)>& use) {
     Dataset all = read(query, 0, 0);
     DataGrid grid;
     grid.setDataset(&all);

@@ -22,7 +22,7 @@ struct PagedQuery {
 
 // Exports and prints hold what was searched, not only the page in sight.
 void withAllRows(const PagedQuery& query, const QList<GridColumn>& columns,
-                 const std::function<void(const DataGrid&)>& use);
+                 const std::function<void(DataGrid&)>& use);
 
 // "每页显示行数：[200] 首页 上页 下页 尾页 第2页 共9页 记录总数：812". A page size of 0 shows all rows at
 // once.

@@ -3,9 +3,11 @@
 #include "core/ui/datagrid.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/messages.h"
+#include "core/ui/pager.h"
 #include "members/cards/cardissue.h"
 #include "members/cards/cardissueform.h"
 #include "members/list/memberform.h"
+#include "members/listform.h"
 #include "members/value/documents.h"
 #include "members/windows.h"
 #include "tests/support/documents/documenttest.h"
@@ -364,5 +366,33 @@ TEST_P(Members, BirthdaysCountInEitherCalendar) {
 }
 
 INSTANTIATE_ON_BOTH(Members);
+
+struct PagedList : ListForm {
+    PagedList() : ListForm("PagedList", {}, nullptr) {
+        pages = new Pager("PagedList", {}, 1);
+        column->addWidget(pages);
+        rows_ = pages->OpenPagedQuery({.table = "BM_WLDW", .where = {"LB = '309'", {}}}, 1);
+        showRows(rows_, {{.field = "MC"}, {.field = "LJJF"}});
+        grid->setFooter("MC", {"LJJF"});
+    }
+    QStringList totals(bool isImported) {
+        QStringList texts;
+        withAllRows(isImported, [&](const DataGrid& all) {
+            for (const char* field : {"MC", "LJJF"})
+                texts << all.footerText(field);
+        });
+        return texts;
+    }
+
+private:
+    Dataset rows_;
+};
+
+TEST_P(Members, TheTotalsBelowAListAreOnItsPaper) {
+    run->execute("insert into BM_WLDW (BM, MC, DWLX, LB, LJJF) values ('3090002', '李四', 3, '309', 50)");
+    PagedList list;
+    EXPECT_EQ(list.totals(false), QStringList({"合计(记录:2)", "150.00"}));
+    EXPECT_EQ(list.totals(true).join(""), "") << "a workbook may be imported again";
+}
 
 } // namespace
