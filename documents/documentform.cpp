@@ -471,9 +471,7 @@ void DocumentForm::showDocument(const QString& number) {
         document_->close();
         number_->clear();
     }
-    refresh();
-    if (document_->isNew())
-        beginEntry();
+    showOpened();
 }
 
 // The server is asked first about what it may have stored before the line broke.
@@ -524,8 +522,14 @@ void DocumentForm::startNew() {
     if (!began)
         document_->close();
     number_->setText(document_->number());
+    showOpened();
+}
+
+void DocumentForm::showOpened() {
     refresh();
-    if (document_->isOpen())
+    if (grid_) // else Enter leads to the cell that was left in the last document
+        grid_->setCurrentField(layout_.firstCell);
+    if (document_->isNew())
         beginEntry();
 }
 

@@ -144,6 +144,7 @@ private:
     void follow(FieldForm* form);
     void followGrid();
     void numberEdited();
+    void showOpened();
     void leaveNumberBox();
     bool run(const QString& failurePrefix, const std::function<void()>& action);
     bool isNumberMeant(const QString& text);

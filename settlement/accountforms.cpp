@@ -133,9 +133,7 @@ void AccountForm::offerAccounts() {
 
 void AccountForm::beginEntry() {
     offerAccounts();
-    DepartmentForm::beginEntry(); // the lines, too, or Enter would lead to the cell that was left last
-    if (headerForm()->box("DWBM"))
-        headerForm()->focusBox("DWBM");
+    headerForm()->box("DWBM") ? headerForm()->focusBox("DWBM") : DepartmentForm::beginEntry();
 }
 
 void AccountForm::showAmortisations() {

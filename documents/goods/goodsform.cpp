@@ -116,7 +116,8 @@ void GoodsForm::edit(const std::function<void()>& action) {
     const RowView line = document().lines.current();
     if (!line || line.isEmpty("YPBM") || (line == before && line.text("YPBM") == drug))
         return;
-    if (headerForm()->isAncestorOf(focusWidget())) // else what is typed next changes the header
+    // Else what is typed next changes the header, unless the drug is entered there itself.
+    if (!headerForm()->box("YPBM") && headerForm()->isAncestorOf(focusWidget()))
         grid()->setFocus();
     if (grid()->currentField() != "YPBM")
         return;
