@@ -343,6 +343,9 @@ void DocumentForm::addLine() {
 void DocumentForm::deleteLine() {
     perform({}, [&] { document_->removeLine(document_->lines.current()); });
     document_->ensureLine();
+    // What is typed next is a drug. In the line that moved up it would change the batch, or nothing.
+    if (!grid_->beginsRow.isEmpty() && !grid_->takesNumber())
+        grid_->setCurrentField(grid_->beginsRow);
     showCurrentLine();
 }
 

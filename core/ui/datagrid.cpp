@@ -500,6 +500,10 @@ void DataGrid::setCurrentField(const QString& field) {
     viewport()->update();
 }
 
+bool DataGrid::takesNumber() const {
+    return canEdit(column_) && columns_[column_].data.isNumber();
+}
+
 void DataGrid::focusCell(const QString& field) {
     const int column = indexOf(field);
     if (editor_ && column == editedColumn_ && rows_->current() == editedRow_)

@@ -112,6 +112,7 @@ public:
     QString currentField() const;
     void focusCell(const QString& field);       // in the current row, with the keyboard focus
     void setCurrentField(const QString& field); // wherever the focus is
+    bool takesNumber() const;                   // in the current cell
     void edit();                                // opens the current cell
     bool finishEntry(); // stores what is being typed; false when it was refused. Commands call it first.
     void pressButton(); // of the current cell; what is being typed there gives way to what is picked

@@ -177,6 +177,17 @@ TEST_P(SalesWindows, TheNextDrugTypedAfterACorrectionReplacesNone) {
     slip->findChild<QPushButton*>("btDeleteLine")->click();
     enter("6901");
     EXPECT_EQ(lines.sum("XS"), 6) << "a line taken out";
+
+    for (const char* clicked : {"YPMC", "SCPH"}) {
+        const double before = lines.sum("XS") - lines.at(0).number("XS");
+        QTest::mouseClick(grid->viewport(), Qt::LeftButton, {}, grid->cellRect(0, clicked).center());
+        slip->findChild<QPushButton*>("btDeleteLine")->click();
+        enter("6901");
+        EXPECT_EQ(lines.sum("XS"), before + 1) << "taken out by a click on its " << clicked;
+    }
+    QTest::mouseClick(grid->viewport(), Qt::LeftButton, {}, grid->cellRect(0, "XS").center());
+    slip->findChild<QPushButton*>("btDeleteLine")->click();
+    EXPECT_EQ(grid->currentField(), "XS") << "the next quantity to correct";
 }
 
 TEST_P(SalesWindows, EachSupervisionCodeIsAPackThatComesBack) {
