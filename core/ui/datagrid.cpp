@@ -839,8 +839,10 @@ bool DataGrid::eventFilter(QObject* watched, QEvent* event) {
     } else if (key->key() == Qt::Key_Tab || key->key() == Qt::Key_Backtab) {
         const Row row = rows_->current();
         const int column = column_; // what was entered may have led on already
-        if (finishEntry() && rows_->current() == row && column_ == column)
-            step(key->key() == Qt::Key_Tab ? 1 : -1);
+        const int direction = key->key() == Qt::Key_Tab ? 1 : -1;
+        if (finishEntry() && rows_->current() == row && column_ == column && !step(direction) &&
+            direction > 0 && pastEnd)
+            attempt(this, {}, pastEnd); // or what is typed next would replace what was just entered
     } else if ((key->key() == Qt::Key_Up || key->key() == Qt::Key_Down) && !picks &&
                !(key->modifiers() & Qt::AltModifier)) {
         if (finishEntry())

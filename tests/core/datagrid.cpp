@@ -92,6 +92,9 @@ TEST_F(Grid, EnterWalksThroughTheEditableCellsAndStoresEachOnce) {
     grid.focusCell("CKBM");
     QTest::keyClick(&grid, Qt::Key_Return);
     EXPECT_EQ(ends, 1);
+    QTest::keyClicks(&grid, "0102");
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Tab);
+    EXPECT_EQ(ends, 2) << "what is typed next would replace what was just entered";
 }
 
 TEST_F(Grid, EnterDoesntGoOnToWhatTheEntryHasAdded) {
