@@ -902,6 +902,12 @@ void DataGrid::keyPressEvent(QKeyEvent* event) {
     }
     const bool erases = event->key() == Qt::Key_Delete || event->key() == Qt::Key_Backspace;
     const QString text = erases ? QString() : event->text();
+    // Dropped here, what begins a row would leave its Enter and quantity to this one. Who types on a price
+    // that he may not change means the price.
+    const int begins = indexOf(beginsRow);
+    if (!text.trimmed().isEmpty() && text.at(0).isPrint() && position >= 0 && column_ < columns_.size() &&
+        !canEdit(column_) && canEdit(begins) && (column_ < begins || !columns_[column_].data.isNumber()))
+        column_ = begins;
     if (!canEdit(column_) || isCheck || (!erases && (text.isEmpty() || !text.at(0).isPrint())))
         return event->ignore();
     erases ? openEditor(&text) : typeInto(text);

@@ -156,6 +156,11 @@ TEST_F(Grid, OnlyACodeThatTheUserHasGoneToIsReplacedByTyping) {
     lines.remove(lines.current()); // not wanted after all
     type("N5");
     EXPECT_EQ(codes(), expected << "N5");
+    for (const char* takesNoText : {"XH", "YPMC"}) {
+        click(0, takesNoText);
+        type(takesNoText);
+        EXPECT_EQ(codes(), expected << takesNoText);
+    }
 }
 
 TEST_F(Grid, WhatIsPickedReplacesOnlyACodeThatTheUserHasGoneTo) {
