@@ -81,6 +81,8 @@ void SearchRow::searched() {
 void SearchRow::finishEntry() {
     if (typing_.isActive())
         report();
+    text_->selectAll();
+    text_->expectFirstClick();
 }
 
 void SearchRow::report() {

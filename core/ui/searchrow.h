@@ -7,7 +7,7 @@
 class DataGrid;
 class QComboBox;
 class QHBoxLayout;
-class QLineEdit;
+class WholeBox;
 
 // "查找：[全部 ▾] [text]" above a list. The focus that it is given goes to the text.
 class SearchRow : public QWidget {
@@ -23,7 +23,7 @@ public:
     void addWidget(QWidget* widget);                           // behind the text
     // The list calls it whenever it has read its rows, so that keys typed before don't search again.
     void searched();
-    // Whoever types and at once gives a command means what he has typed.
+    // Whoever types and at once gives a command means what he has typed, and seeks something else after it.
     void finishEntry();
 
     // The user asks for a search; a Failure is shown to him.
@@ -44,7 +44,7 @@ private:
     void report();
 
     QComboBox* field_;
-    QLineEdit* text_;
+    WholeBox* text_;
     QHBoxLayout* row_;
     QTimer typing_;
 };

@@ -566,6 +566,18 @@ TEST_F(DrugWindow, TheNextSearchTakesThePlaceOfTheLast) {
     QTest::keyClick(list.get(), Qt::Key_F1);
     search("y1");
     EXPECT_EQ(shown(), "1");
+
+    text->setFocus();
+    text->selectAll();
+    QTest::keyClicks(text, "y4");
+    press("tbRefresh");
+    QTest::keyClicks(text, "y5");
+    press("tbRefresh");
+    EXPECT_EQ(shown(), "5") << "after a command, too";
+    QTest::mouseClick(text, Qt::LeftButton, {}, QPoint(12, text->height() / 2));
+    QTest::keyClicks(text, "y1");
+    press("tbRefresh");
+    EXPECT_EQ(shown(), "1");
 }
 
 TEST_F(DrugWindow, ANewBarCodeIsScannedInThePlaceOfTheOldOne) {
