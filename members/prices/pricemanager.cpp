@@ -4,6 +4,7 @@
 #include "core/ui/amountbox.h"
 #include "core/ui/busy.h"
 #include "core/ui/choicebox.h"
+#include "core/ui/forms.h"
 #include "core/ui/leaving.h"
 #include "core/ui/messages.h"
 #include "core/ui/searchrow.h"
@@ -126,6 +127,7 @@ private:
             box->setObjectName(QString("Edit_") + price);
             add(caption, box);
         }
+        EnterAsTab(group);
         return group;
     }
 

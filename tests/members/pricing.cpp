@@ -114,6 +114,20 @@ TEST_P(Pricing, TypedPricesAndSchemesAreOfferedForSavingBeforeOthersTakeTheirPla
     EXPECT_EQ(list("select MC from BM_ZPCX"), "满减");
 }
 
+TEST_P(Pricing, EnterLeadsFromOnePercentageToTheNext) {
+    const std::unique_ptr<QWidget> window(priceManager(nullptr));
+    window->show();
+    QApplication::setActiveWindow(window.get());
+    auto* retail = window->findChild<QLineEdit*>("Edit_LSJ");
+    retail->setFocus();
+    for (const char* percentage : {"60", "50"}) {
+        QTest::keyClicks(QApplication::focusWidget(), percentage);
+        QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
+    }
+    EXPECT_EQ(retail->text(), "60");
+    EXPECT_EQ(window->findChild<QLineEdit*>("Edit_HYJ")->text(), "50");
+}
+
 TEST_P(Pricing, DrugsFollowTheirScheme) {
     SchemeRows schemes;
     const Row first = schemes.append(), second = schemes.append();
