@@ -226,9 +226,11 @@ void TFormPrintFormat_ALL::listFormats(const QString& select) {
 
 void TFormPrintFormat_ALL::openFormat(const QString& name) {
     if (!leaveText()) {
-        const QSignalBlocker quiet(list_);
-        if (const auto stay = list_->findItems(opened_, Qt::MatchExactly); !stay.isEmpty())
-            list_->setCurrentItem(stay.first());
+        QTimer::singleShot(0, list_, [this] { // the click that asked marks its own row only after this
+            const QSignalBlocker quiet(list_);
+            if (const auto stay = list_->findItems(opened_, Qt::MatchExactly); !stay.isEmpty())
+                list_->setCurrentItem(stay.first());
+        });
         return;
     }
     opened_ = name;

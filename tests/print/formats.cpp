@@ -6,8 +6,10 @@
 #include "tests/support/run.h"
 
 #include <QApplication>
+#include <QListWidget>
 #include <QPlainTextEdit>
 #include <QPushButton>
+#include <QTest>
 #include <QTimer>
 #include <QTreeWidget>
 
@@ -139,6 +141,22 @@ TEST_P(Formats, TheDesignerPutsOnlyPrintableTextsIntoUse) {
     designer.findChild<QPushButton*>("btDefault")->click();
     save->click();
     EXPECT_EQ(GetDocumentPrintFormat("RKD").text, documentTemplate("RKD"));
+}
+
+TEST_P(Formats, TheListMarksTheFormatThatIsBeingChanged) {
+    PrintFormats("DJ", "RKD").save("第二种.html", "<p>旧的</p>");
+    const Report report = sampleReport("RKD");
+    TFormPrintFormat_ALL designer(nullptr, "DJ", "RKD", report);
+    auto* list = designer.findChild<QListWidget*>("ListFormats");
+    const QString changed = list->currentItem()->text();
+    QListWidgetItem* other = list->item(list->currentRow() == 0 ? 1 : 0);
+    designer.findChild<QPlainTextEdit*>("MemoText")->setPlainText("<p>新的</p>");
+    designer.show();
+    QTimer::singleShot(0, [] { QApplication::activeModalWidget()->close(); }); // changes are kept
+    QTest::mouseClick(list->viewport(), Qt::LeftButton, {}, list->visualItemRect(other).center());
+    QApplication::processEvents();
+    ASSERT_EQ(list->selectedItems().size(), 1);
+    EXPECT_EQ(list->selectedItems().first()->text(), changed);
 }
 
 TEST_P(Formats, AFormatCanBeDesignedBeforeAnythingIsFound) {
