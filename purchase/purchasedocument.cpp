@@ -271,10 +271,13 @@ void PurchaseDocument::priceAtDiscount(const Row& line, double price) {
 
 Document::Entry PurchaseDocument::enterCell(const Row& line, const QString& field, const QString& text,
                                             Asker& asker) {
-    if (field == "SCPH")
-        return line.text("CB") == "A" ? Entry(text) : Entry();
-    if (field == "SCRQ")
-        recogniseImpliedExpiry(line);
+    if (field == "SCPH") {
+        if (line.text("CB") != "A")
+            return {};
+        if (isNew() && !line.isEmpty(field) && line.text(field) != text)
+            expectNewDates(line);
+        return text;
+    }
     if (FormDM->JG_AUTO && sellingPrices.contains(field)) {
         const Dataset drug = keyedRows(*FormDM->MainConnection, "BM_YP", {{line.value("YPBM")}});
         if (!drug.isEmpty() && isMarkedUp(drug.at(0), field))
@@ -362,7 +365,7 @@ void PurchaseDocument::takeImported(const Row& line, const RowView& drug) {
         line.set("CKBM", storehouse.code);
         line.set("CKMC", storehouse.name);
     }
-    CompleteExpiryDates(line, line.isEmpty("YXQZ") ? "SCRQ" : "YXQZ");
+    completeDates(line, line.isEmpty("YXQZ") ? "SCRQ" : "YXQZ");
     const bool hasPackages = line.number("JS") + line.number("SS") > 0;
     CalcLinePackages(line.number("SL") == 0 && hasPackages ? "SS" : "SL", line);
     quantityChanged(line);

@@ -480,11 +480,9 @@ void GoodsDocument::completeDates(const Row& line, const QString& changed) {
     implied = isOpen ? std::pair(other, line.date(other)) : std::pair(QString(), QDate());
 }
 
-void GoodsDocument::recogniseImpliedExpiry(const RowView& line) {
-    const QDate expires = line.date("YXQZ");
-    if (!impliedDates_.contains(line.id()) && expires.isValid() &&
-        expires == line.date("SCRQ").addDays(line.integer("YXQX")))
-        impliedDates_[line.id()] = {"YXQZ", expires};
+void GoodsDocument::expectNewDates(const RowView& line) {
+    if (!impliedDates_.contains(line.id()))
+        impliedDates_[line.id()] = {"YXQZ", line.date("YXQZ")};
 }
 
 QDate GoodsDocument::usableOn(const RowView& line) const {

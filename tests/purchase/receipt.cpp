@@ -282,11 +282,12 @@ TEST_P(Receipt, AnExpiryDateThatNobodyTypedFollowsTheCorrectedProductionDate) {
     later.open(receipt.number());
     next.startNew();
     next.copyDocument(next.terms.sources[2], receipt.number());
-    for (GoodsReceipt* document : {&later, &next}) {
-        const Row again = document->lines.at(0);
-        type(*document, again, "SCRQ", "2026-01-05");
-        EXPECT_EQ(again.date("YXQZ"), QDate(2026, 1, 5).addDays(100));
-    }
+    const QDate stored = line.date("YXQZ");
+    type(later, later.lines.at(0), "SCRQ", "2026-01-05");
+    EXPECT_EQ(later.lines.at(0).date("YXQZ"), stored) << "somebody may have read it";
+    type(next, next.lines.at(0), "SCPH", "B2");
+    type(next, next.lines.at(0), "SCRQ", "2026-01-05");
+    EXPECT_EQ(next.lines.at(0).date("YXQZ"), QDate(2026, 1, 5).addDays(100)) << "it was the former batch's";
     type(receipt, line, "YXQZ", "2026-12-31");
     type(receipt, line, "SCRQ", "2026-01-02");
     EXPECT_EQ(line.date("YXQZ"), QDate(2026, 12, 31)) << "somebody has read it";
