@@ -232,9 +232,23 @@ void CodeTableForm::remove() {
         rows_->remove(row);
 }
 
+// What names both follows the next correction of either.
+bool CodeTableForm::mayShareNames() {
+    const Dataset& rows = rows_->rows;
+    for (int i = 0; rows.has("MC") && i < rows.count(); ++i) {
+        const QString name = rows.at(i).text("MC");
+        if (name.isEmpty() || rows.at(i).isNew() || rows.at(i).stored("MC") == name)
+            continue;
+        for (int other = 0; other < rows.count(); ++other)
+            if (other != i && rows.at(other).text("MC") == name)
+                return Confirm(this, "名称[" + name + "]已经有了，保存后两条资料不能再区分，您要继续吗？");
+    }
+    return true;
+}
+
 void CodeTableForm::save() {
     const RowView begun = rows_->rows.current();
-    if (!attempt(this, {}, [this] { rows_->check(); }) ||
+    if (!attempt(this, {}, [this] { rows_->check(); }) || !mayShareNames() ||
         !attempt(this, "保存失败！", [this] { rows_->save(); }))
         return;
     // An empty row waited for the next record and has gone: what is typed there renames no other.

@@ -25,6 +25,7 @@ public:
 
     void add();
     void remove();
+    bool mayShareNames();
     void save();
     void import();
     // These ask about what isn't saved: whether to save it, or whether to drop it. False when the user stays.

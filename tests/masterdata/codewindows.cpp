@@ -108,6 +108,17 @@ TEST_F(CodeWindow, LeavingAPlaceSavesUnderIt) {
     EXPECT_EQ(boxes.takeLast(), "数据还没有保存，您确信要退出吗？");
 }
 
+TEST_F(CodeWindow, ANameThatIsThereIsAskedAboutBeforeBothHaveIt) {
+    show(form);
+    type("West");
+    type("East");
+    press("tbDelete");
+    press("tbSave");
+    form.rows().rows.at(1).set("MC", "West");
+    press("tbSave");
+    EXPECT_TRUE(boxes.contains("名称[West]已经有了，保存后两条资料不能再区分，您要继续吗？"));
+}
+
 TEST_F(CodeWindow, TheTreeShowsWhatWasSavedOnTheWay) {
     show(form);
     const auto root = [this] { return form.findChild<QTreeWidget*>()->topLevelItem(0); };
