@@ -105,6 +105,8 @@ DepartmentForm::DepartmentForm(std::unique_ptr<DepartmentDocument> document, con
         refresh();
         if (isAssigned)
             focusAudit();
+        else if (grid() && focusWidget() == assign_)
+            grid()->setFocus(); // the button would take what is scanned next
     });
 }
 

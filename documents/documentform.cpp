@@ -322,6 +322,8 @@ void DocumentForm::followGrid() {
     grid_->moved = [this] { showCurrentLine(); };
     if (document_->takesTypedLines() && document_->kind.lines->key == layout_.firstCell)
         grid_->beginsRow = layout_.firstCell;
+    if (document_->kind.lines->source == Document::Lines::Offered)
+        grid_->typedInto = layout_.firstCell;
     grid_->pastEnd = [this] {
         if (canEdit() && document_->takesTypedLines())
             addLine();

@@ -88,8 +88,10 @@ private:
             address_->setText(address);
         };
         fill(known_.name, known_.identity, known_.address);
-        if (const auto card = ReadPatientIdCard())
+        if (const auto card = ReadPatientIdCard()) {
             fill(card->name, card->number, card->address);
+            focusWhole(phone_); // which no card says
+        }
     }
 
     void leaveIdNumber() {

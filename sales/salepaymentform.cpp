@@ -58,12 +58,19 @@ protected:
             step->click();
         else if (key->key() == Qt::Key_Asterisk && key->modifiers() & Qt::KeypadModifier)
             grid_->focusCell("SK");
-        else
+        else if (widget == ok_ && isAmount(key->text())) { // the customer has found some change
+            grid_->focusCell("SK");
+            QCoreApplication::sendEvent(grid_, event);
+        } else
             return false;
         return true;
     }
 
 private:
+    static bool isAmount(const QString& typed) {
+        return !typed.isEmpty() && (typed.at(0).isDigit() || typed.at(0) == '.');
+    }
+
     void growWithScreen() {
         QFont larger = font();
         const double scale = std::clamp(screen()->size().width() / 1024.0, 1.0, 1.5);
@@ -82,6 +89,7 @@ private:
              {.field = "PH", .caption = "票据号码", .width = 24 * digit, .editable = true}},
             this);
         grid_->setObjectName("DBGridEh1");
+        grid_->typedInto = "SK";
         grid_->setReadOnly(payment_.sale().isAudited());
         if (!atCounter_ || payment_.sale().isAudited())
             grid_->setFooter("MC", {"SK", "ZL", "JSJE"});

@@ -52,6 +52,7 @@ TFormJS_HXD::TFormJS_HXD(QWidget* parent) : DepartmentForm(std::make_unique<Writ
     second->setObjectName("DBGridEh2");
     second->setColumns(grid()->columns());
     second->setFooter("DJID", {"XJS"});
+    second->typedInto = "XJS";
     second->pastEnd = [this] { goOn(this); };
     auto* column = new QVBoxLayout(lower);
     column->setContentsMargins(0, 0, 0, 0);

@@ -15,6 +15,7 @@
 #include <QHelpEvent>
 #include <QMenu>
 #include <QMouseEvent>
+#include <QScopedValueRollback>
 #include <QScrollArea>
 #include <QScrollBar>
 #include <QToolTip>
@@ -529,12 +530,13 @@ void DataGrid::goTo(int position, int column) {
         return;
     if (leavesUnanswered(position, column))
         pressButton();
+    const bool isThere = position >= 0 && position < rows_->count(); // or he has pressed on past the end
     position = std::clamp(position, 0, rows_->count() - 1);
     const Row row = rows_->at(position);
     if (column >= 0 && column < columns_.size())
         column_ = column;
-    chosenRow_ = row;
-    chosenColumn_ = column_;
+    chosenRow_ = isThere ? row : Row();
+    chosenColumn_ = column < 0 ? -1 : column_; // beside all cells, a click has chosen none
     chosenText_ = beginsRow.isEmpty() ? QString() : row.text(beginsRow);
     const bool other = !(rows_->current() == row);
     if (other) {
@@ -624,7 +626,8 @@ void DataGrid::openEditor(const QString* text) {
     editor_->setFont(font());
     placeEditor();
     editor_->show();
-    editor_->setFocus();
+    if (!composing_)
+        editor_->setFocus();
 }
 
 void DataGrid::typeInto(const QString& text) {
@@ -803,7 +806,7 @@ void DataGrid::enter() {
     } else if (const int next = currentPosition() + 1;
                columns_[column_].is.entersDown && next > 0 && next < rows_->count()) {
         goTo(next, column_);
-    } else if (!step(1) && pastEnd) {
+    } else if ((columns_[column_].is.entersDown || !step(1)) && pastEnd) {
         attempt(this, {}, pastEnd);
     }
 }
@@ -840,8 +843,10 @@ bool DataGrid::eventFilter(QObject* watched, QEvent* event) {
         const Row row = rows_->current();
         const int column = column_; // what was entered may have led on already
         const int direction = key->key() == Qt::Key_Tab ? 1 : -1;
-        if (finishEntry() && rows_->current() == row && column_ == column && !step(direction) &&
-            direction > 0 && pastEnd)
+        const bool isLast = finishEntry() && rows_->current() == row && column_ == column && !step(direction);
+        if (isLast && direction > 0 && entered)
+            entered();
+        else if (isLast && direction > 0 && pastEnd)
             attempt(this, {}, pastEnd); // or what is typed next would replace what was just entered
     } else if ((key->key() == Qt::Key_Up || key->key() == Qt::Key_Down) && !picks &&
                !(key->modifiers() & Qt::AltModifier)) {
@@ -866,8 +871,14 @@ void DataGrid::keyPressEvent(QKeyEvent* event) {
         forwarding_ = false;
         return;
     }
-    if (isEnter(*event))
+    const QString unread = std::exchange(unread_, {});
+    if (isEnter(*event)) {
+        if (unread.size() >= fewestScanned) {
+            column_ = indexOf(beginsRow);
+            typeInto(unread);
+        }
         return enter();
+    }
     if (event->modifiers() & Qt::AltModifier) {
         if (event->key() == Qt::Key_Down)
             return pressButton();
@@ -883,6 +894,8 @@ void DataGrid::keyPressEvent(QKeyEvent* event) {
         return QGuiApplication::clipboard()->setText(cellText(position, currentField()));
     if (event->matches(QKeySequence::Paste)) {
         const QString pasted = QGuiApplication::clipboard()->text().section('\n', 0, 0).trimmed();
+        if (!pasted.isEmpty())
+            leaveLocked();
         return typeInto(pasted);
     }
     if (multiSelect_ && event->matches(QKeySequence::SelectAll)) {
@@ -902,17 +915,26 @@ void DataGrid::keyPressEvent(QKeyEvent* event) {
     }
     const bool erases = event->key() == Qt::Key_Delete || event->key() == Qt::Key_Backspace;
     const QString text = erases ? QString() : event->text();
-    // Dropped here, what begins a row would leave its Enter and quantity to this one. Who types on a price
-    // that he may not change means the price.
-    const int begins = indexOf(beginsRow);
-    if (!text.trimmed().isEmpty() && text.at(0).isPrint() && position >= 0 && column_ < columns_.size() &&
-        !canEdit(column_) && canEdit(begins) && (column_ < begins || !columns_[column_].data.isNumber()))
-        column_ = begins;
+    if (!text.trimmed().isEmpty() && text.at(0).isPrint() && position >= 0 && column_ < columns_.size()) {
+        // Who types a number on a price that he may not change means the price, unless it is a scan.
+        if (text.at(0).isDigit() && !canEdit(column_) && columns_[column_].is.editable &&
+            columns_[column_].data.isNumber() && canEdit(indexOf(beginsRow)))
+            unread_ = unread + text;
+        else
+            leaveLocked();
+    }
     if (!canEdit(column_) || isCheck || (!erases && (text.isEmpty() || !text.at(0).isPrint())))
         return event->ignore();
     erases ? openEditor(&text) : typeInto(text);
     if (editor_ && columns_[column_].is.kind == CellKind::Pick && !columns_[column_].is.freeText)
         QCoreApplication::sendEvent(editor_, event); // the list looks for what is typed
+}
+
+// Dropped in a cell that takes no text, what begins a row would leave its Enter and quantity to this one.
+void DataGrid::leaveLocked() {
+    if (const int meant = indexOf(typedInto.isEmpty() ? beginsRow : typedInto);
+        !canEdit(column_) && canEdit(meant))
+        column_ = meant;
 }
 
 bool DataGrid::navigate(const QKeyEvent& event) {
@@ -969,13 +991,21 @@ bool DataGrid::navigate(const QKeyEvent& event) {
     return true;
 }
 
-// The first character of a Chinese input method opens the cell just as a typed one does.
+// The first character of a Chinese input method opens the cell just as a typed one does. The focus stays here
+// until the word is complete: a change of focus would end it.
 void DataGrid::inputMethodEvent(QInputMethodEvent* event) {
-    if (event->preeditString().isEmpty() && event->commitString().isEmpty())
-        return event->ignore();
-    typeInto({});
-    if (editor_)
-        QCoreApplication::sendEvent(editor_, event);
+    const bool composes = !event->preeditString().isEmpty();
+    if (!editor_) {
+        if (!composes && event->commitString().isEmpty())
+            return event->ignore();
+        const QScopedValueRollback keepsFocus(composing_, composes);
+        typeInto({});
+    }
+    if (!editor_)
+        return;
+    QCoreApplication::sendEvent(editor_, event);
+    if (!composes && editor_)
+        editor_->setFocus();
 }
 
 QVariant DataGrid::inputMethodQuery(Qt::InputMethodQuery query) const {
@@ -995,6 +1025,8 @@ bool DataGrid::focusNextPrevChild(bool next) {
 
 void DataGrid::focusInEvent(QFocusEvent* event) {
     QAbstractScrollArea::focusInEvent(event);
+    if (event->reason() == Qt::TabFocusReason)
+        chosenRow_ = {}; // he comes back by Enter, to go on
     if (anyEditable() && !canEdit(column_) && event->reason() == Qt::TabFocusReason)
         for (column_ = 0; !canEdit(column_);)
             ++column_;
@@ -1024,7 +1056,7 @@ void DataGrid::mousePressEvent(QMouseEvent* event) {
     }
     const int position = row ? rows_->positionOf(row) : -1, column = columnAt(at.x());
     if (position < 0)
-        return;
+        return event->ignore(); // the window may know what a click beside the rows means
     const bool wasCurrent = position == currentPosition() && column == column_ && hasFocus();
     const int first = verticalScrollBar()->value();
     goTo(position, column);

@@ -80,6 +80,8 @@ public:
     // What is typed or picked for this column goes on a new row, unless the user chose to replace what is
     // there.
     QString beginsRow;
+    // Where what is typed on a cell that takes no text goes; empty: to beginsRow.
+    QString typedInto;
     // An invalid colour stands for the usual one.
     std::function<QColor(const RowView& row, const QString& field)> cellColour;
     std::function<QColor(const RowView& row, const QString& field)> textColour;
@@ -193,6 +195,7 @@ private:
 
     void openEditor(const QString* text = nullptr);
     void typeInto(const QString& text);
+    void leaveLocked();
     void beginRow(); // for what is entered into beginsRow, unless the user chose to replace what is there
     QWidget* listEditor(const Shown& column, const QString* text);
     QWidget* textEditor(const Shown& column, const QString* text);
@@ -243,6 +246,9 @@ private:
     QString openedWith_;
     bool isTyped_ = false; // over what stood there
     bool forwarding_ = false;
+    bool composing_ = false; // the first word of an input method
+    QString unread_;         // digits typed where they aren't taken
+    static constexpr int fewestScanned = 6;
     QTimer clickToEdit_; // waits for a possible second click
 
     int resized_ = -1; // column whose border is dragged

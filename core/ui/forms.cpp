@@ -153,11 +153,16 @@ bool finishEntry(QWidget* window) {
             search->finishEntry();
     }
     // Also one that stands in a form without being its own, as those of a period do.
-    if (auto* date = qobject_cast<DateBox*>(focus))
-        return date->finishEntry();
+    auto* date = qobject_cast<DateBox*>(focus);
     if (auto* choice = qobject_cast<ChoiceBox*>(focus))
         choice->finishEntry();
-    return Silence::isKept() || finishPlainBox(focus);
+    const bool isDone = date ? date->finishEntry() : Silence::isKept() || finishPlainBox(focus);
+    // What is typed after a command is another entry.
+    if (auto* whole = dynamic_cast<WholeBox*>(focus); whole && isDone && !Silence::isKept()) {
+        whole->selectAll();
+        whole->expectFirstClick();
+    }
+    return isDone;
 }
 
 void finishSilently(QWidget* window) {

@@ -36,6 +36,7 @@ public:
             new DataGrid(&lines_, {{.field = "MC", .caption = "结算方式", .width = 180},
                                    {.field = "JSJE", .caption = "结算金额", .width = 130, .editable = true}});
         grid_->setObjectName("DBGridEh1");
+        grid_->typedInto = "JSJE";
         grid_->setReadOnly(audited);
         grid_->setFooter("MC", {"JSJE"});
         grid_->entryRule = [this](const Row& row, const QString&, const QString& text) -> EntryResult {

@@ -111,16 +111,20 @@ void GoodsForm::showPictures() {
 // The cursor doesn't stay on a drug that the action has put there: what is typed next would replace it.
 void GoodsForm::edit(const std::function<void()>& action) {
     const RowView before = document().lines.current();
-    const QString drug = before ? before.text("YPBM") : QString();
+    const QString drug = before ? before.text("YPBM") : QString(), column = grid()->currentField();
+    if (column != "SCPH") // where the line before was left is no place for the next drug
+        grid()->setCurrentField("YPBM");
     DepartmentForm::edit(action);
     const RowView line = document().lines.current();
-    if (!line || line.isEmpty("YPBM") || (line == before && line.text("YPBM") == drug))
-        return;
+    const bool isOther = line && !line.isEmpty("YPBM") && !(line == before && line.text("YPBM") == drug);
     // Else what is typed next changes the header, unless the drug is entered there itself.
-    if (!headerForm()->box("YPBM") && headerForm()->isAncestorOf(focusWidget()))
-        grid()->setFocus();
-    if (grid()->currentField() != "YPBM")
-        return;
+    if (isOther && !headerForm()->box("YPBM") && focusWidget() != scanBox_)
+        focusLines();
+    if (grid()->currentField() == "YPBM")
+        isOther ? goBehindDrug(line) : grid()->setCurrentField(column);
+}
+
+void GoodsForm::goBehindDrug(const RowView& line) {
     const bool lacksBatch =
         grid()->isShown("SCPH") && line.isEmpty("SCPH") && (!line.has("CB") || line.text("CB") == "A");
     grid()->setCurrentField(lacksBatch ? "SCPH" : afterDrug(*grid(), document(), line));
@@ -131,6 +135,8 @@ void GoodsForm::enterScan() {
     if (text.isEmpty())
         return leaveScanBox();
     edit([&] { document().enterScan(text, asker()); });
+    if (const RowView line = document().lines.current(); line && !line.isEmpty("YPBM"))
+        goBehindDrug(line); // also when there is one more of the same
     scanBox_->clear();
 }
 
@@ -207,7 +213,10 @@ void GoodsForm::runCommand(int command) {
         showPictures();
     else if (command == 409 && document().isOpen()) {
         const auto search = [this] { SearchInDocument(this, document().lines); };
+        const QString column = grid()->currentField();
         canEdit() ? edit(search) : search(); // which goes on to the quantity of the drug that was found
+        if (column != "YPBM")                // who corrects prices goes from one to the next
+            grid()->setCurrentField(column);
     } else if (const Row line = document().lines.current();
                command == 405 && document().isAudited() && line) { // the codes can still be looked up
         perform({}, [&] { lineButton(line, document().goods.quantity); });

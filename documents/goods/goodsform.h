@@ -17,7 +17,8 @@ protected:
     void lineButton(const Row& line, const QString& field) override; // of drug and storehouse
     void runCommand(int command) override;
     virtual QStringList pickDrugs();
-    virtual void leaveScanBox(); // by the Enter key, when all drugs are scanned
+    virtual void leaveScanBox();                      // by the Enter key, when all drugs are scanned
+    virtual void focusLines() { grid()->setFocus(); } // once a command has put drugs there
 
     QLineEdit* scanBox() { return scanBox_; } // none when the layout has none
     QLabel* drugName() { return drugName_; }
@@ -32,6 +33,7 @@ protected:
 private:
     void buildScanBox();
     void enterScan();
+    void goBehindDrug(const RowView& line);
     void enterPickedDrugs(const QStringList& drugs); // into the current line and new ones
     void showPictures();
     void addFindings(const QString& word);

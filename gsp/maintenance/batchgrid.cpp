@@ -213,6 +213,7 @@ void BatchGrid::generate() {
     batches.generate(filter);
     if (!rows_.isEmpty())
         rows_.setCurrent(rows_.at(0));
+    grid_->focusCell("YPBM"); // else the Enter of the next drug would add them all again
 }
 
 void BatchGrid::takePlan() {
@@ -226,4 +227,5 @@ void BatchGrid::takePlan() {
     BatchRows(rows_, department()).addPlan(tables + "_MX", number);
     if (!rows_.isEmpty())
         rows_.setCurrent(rows_.at(0));
+    grid_->focusCell("YPBM"); // else the Enter of the next drug would add them all again
 }

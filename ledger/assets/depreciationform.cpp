@@ -114,6 +114,7 @@ void DepreciationForm::makeGrid() {
             column.button = CellButton::Always;
     }
     grid_ = new DataGrid(&rows_, columns);
+    grid_->typedInto = "CurWork";
     grid_->setObjectName("DBGridEh1");
     grid_->setFrozenColumns(view_.entersWork ? 0 : 4);
     if (!view_.entersWork)

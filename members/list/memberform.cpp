@@ -136,8 +136,8 @@ private:
             show(this, currentMember());
             const QString issuedTo = std::exchange(issuedTo_, {});
             if (!hasUnsavedChanges() && hasOtherRight("HY_SEE"))
-                reload(pager_->page(), issuedTo);                              // his figures have moved
-            search_->findChild<QLineEdit*>("Edit_FilterContent")->selectAll(); // for the next one
+                reload(pager_->page(), issuedTo);                             // his figures have moved
+            focusWhole(search_->findChild<QLineEdit*>("Edit_FilterContent")); // for the next one
         });
     }
 

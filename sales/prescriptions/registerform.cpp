@@ -244,6 +244,7 @@ private:
         auto* row = new QHBoxLayout;
         const auto add = [&](const char* name, const char* text, const std::function<void()>& run) {
             whileEditable_ << addButton(row, name, text, [this, run] { perform({}, run); });
+            whileEditable_.last()->setFocusPolicy(Qt::TabFocus); // or a click would take what is scanned next
         };
         add("btAddLine", "添加行", [this] { addLine(); });
         add("btDeleteLine", "删除行", [this] {

@@ -246,6 +246,7 @@ private:
             };
             if (!sheet_.hasUnsavedChanges() || OfferSaving(this, "数据没有保存，现在保存吗？", save))
                 showMissedDrugs(this, document_);
+            beginEntry();
         });
         connect(barCode_, &QLineEdit::returnPressed, this, [this] { run([this] { scan(); }); });
         connect(quantity_, &QLineEdit::editingFinished, this, [this] { run([this] { replaceQuantity(); }); });

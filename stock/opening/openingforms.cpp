@@ -240,6 +240,10 @@ private:
             });
             showCurrentLine();
         });
+        connect(tree, &QTreeWidget::itemClicked, this, [this](const QTreeWidgetItem* item) {
+            if (canEdit() && item->childCount() == 0) // its amounts are typed next
+                grid()->setFocus();
+        });
         return tree;
     }
 

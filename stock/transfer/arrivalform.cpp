@@ -39,7 +39,8 @@ public:
         addGrid(lines_, "DBGridEh2",
                 shownColumns(
                     {"XH", "YPBM", "YPMC", "YPGG", "SCCJ", "SCPH", "SCRQ", "YXQZ", "JLDW", "SL", "DJ", "JE"})
-                    << typedColumn("HWBM"));
+                    << typedColumn("HWBM"))
+            ->typedInto = "HWBM";
         load();
     }
 

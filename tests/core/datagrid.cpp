@@ -156,11 +156,43 @@ TEST_F(Grid, OnlyACodeThatTheUserHasGoneToIsReplacedByTyping) {
     lines.remove(lines.current()); // not wanted after all
     type("N5");
     EXPECT_EQ(codes(), expected << "N5");
-    for (const char* takesNoText : {"XH", "YPMC"}) {
+    for (const char* takesNoText : {"XH", "YPMC", "DJ"}) {
         click(0, takesNoText);
         type(takesNoText);
         EXPECT_EQ(codes(), expected << takesNoText);
     }
+    grid.pastEnd();
+    QTest::mouseClick(grid.viewport(), Qt::LeftButton, {},
+                      {grid.viewport()->width() - 20, grid.cellRect(0, "YPBM").center().y()});
+    type("N6"); // beside all cells nothing was chosen
+    EXPECT_EQ(codes(), expected << ""
+                                << "N6");
+    lines.remove(lines.at(lines.count() - 2));
+    expected.removeAt(expected.size() - 2);
+    click(lines.count() - 1, "YPBM");
+    QTest::keyClick(&grid, Qt::Key_Down); // for the next one
+    type("N7");
+    EXPECT_EQ(codes(), expected << "N7");
+}
+
+TEST_F(Grid, WhatIsTypedOnANameGoesIntoItsRow) {
+    grid.typedInto = "SL";
+    for (int i = 0; i < 3; ++i) {
+        click(i, "YPMC");
+        type("7");
+    }
+    EXPECT_EQ(log, QStringList({"SL=7", "SL=7", "SL=7"}));
+}
+
+TEST_F(Grid, AWordOfAnInputMethodArrivesWhole) {
+    grid.focusCell("YPBM");
+    QInputMethodEvent begun("zhong", {}), done;
+    done.setCommitString("中");
+    QCoreApplication::sendEvent(&grid, &begun);
+    EXPECT_TRUE(grid.hasFocus()) << "a change of focus would end it";
+    QCoreApplication::sendEvent(&grid, &done);
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
+    EXPECT_EQ(log, QStringList("YPBM=中"));
 }
 
 TEST_F(Grid, WhatIsPickedReplacesOnlyACodeThatTheUserHasGoneTo) {

@@ -482,6 +482,8 @@ TEST_P(PaymentDialog, IsDrivenByKeysAlone) {
     EXPECT_TRUE(pay({"150", "Return", "Return"})) << "Enter ends it once all is paid";
     EXPECT_EQ(paid(), "1 现金 150-50");
     EXPECT_EQ(displayed, 150);
+    EXPECT_TRUE(pay({"F2", "150", "Return", "155.5", "Return", "Return"}));
+    EXPECT_EQ(displayed, 155.5) << "the customer has found some change";
 
     EXPECT_TRUE(pay({"F2", "30", "Return", "70", "+"}));
     EXPECT_EQ(paid(), "1 现金 30, 2 存款 70") << "Enter goes to the next method";

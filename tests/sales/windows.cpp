@@ -56,8 +56,10 @@ TEST_P(SalesWindows, ASlipIsPaidInPartAndItsGoodsComeBack) {
     slip->findChild<QWidget*>("DBEdit_DW")->setFocus(Qt::TabFocusReason);
     enter("RHZS");
     slip->findChild<DataGrid*>()->focusCell("YPBM");
-    for (const char* text : {"6901", "", "3"})
+    for (const char* text : {"6901", "", "3"}) {
+        QApplication::setActiveWindow(slip); // after the picker
         enter(text);
+    }
     payOnSeveral(slip, "20");
     press(Qt::Key_F9);
     ASSERT_EQ(lastSaid(), "审核通过成功！");
@@ -127,6 +129,13 @@ TEST_P(SalesWindows, WhatIsTypedAfterACopyOrAScanReplacesNoDrug) {
     enter("4");
     EXPECT_EQ(slip->document().lines.sum("XS"), 4);
     EXPECT_EQ(slip->document().head().text("PJHM"), "");
+    slip->findChild<DataGrid*>()->setCurrentField("YJ"); // where the line before is left
+    slip->findChild<QWidget*>("Edit_Codebar")->setFocus();
+    for (const char* text : {"6901", "", "3"}) {
+        QApplication::setActiveWindow(slip); // after the picker
+        enter(text);
+    }
+    EXPECT_EQ(slip->document().lines.sum("XS"), 7) << "a quantity, no price";
 }
 
 TEST_P(SalesWindows, WhatIsPickedNextReplacesNoDrugAndAPaymentGivenUpPostsNothing) {
