@@ -13,10 +13,12 @@
 #include "session/passwordforms.h"
 #include "session/program.h"
 
+#include <QAbstractItemView>
 #include <QApplication>
 #include <QBoxLayout>
 #include <QCheckBox>
 #include <QCloseEvent>
+#include <QComboBox>
 #include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>
@@ -108,8 +110,13 @@ CounterForm::CounterForm(std::unique_ptr<SalesDocument> document, const Document
         column->addWidget(new TitleBand(this));
     column->addLayout(body, 1);
     for (const QList<FieldBox>& row : layout.header + layout.footer)
-        for (const FieldBox& box : row)
-            formOf(box.field)->box(box.field)->installEventFilter(this);
+        for (const FieldBox& box : row) {
+            QWidget* control = formOf(box.field)->box(box.field);
+            control->installEventFilter(this);
+            if (auto* list = qobject_cast<QComboBox*>(control))
+                list->view()->viewport()->installEventFilter(this);
+        }
+    grid()->installEventFilter(this);
     connect(findChild<QPushButton*>("btDeleteLine"), &QPushButton::clicked, this, &CounterForm::focusScanBox);
     connect(scanBox(), &QLineEdit::textEdited, this, [this](const QString& typed) {
         if (!isLate())
@@ -125,6 +132,8 @@ CounterForm::CounterForm(std::unique_ptr<SalesDocument> document, const Document
             return focusScanBox();
         QKeyEvent tab(QEvent::KeyPress, Qt::Key_Tab, Qt::NoModifier);
         QCoreApplication::sendEvent(grid(), &tab);
+        if (focusWidget() != grid()) // what lies behind it would take the next drug
+            focusScanBox();
     };
 }
 
@@ -335,6 +344,17 @@ bool CounterForm::enterTypedScan() {
     return typed.isEmpty() || enterScan(typed);
 }
 
+// What no other place takes is the next drug, or "+3".
+bool CounterForm::typeIntoScanBox(QKeyEvent& key) {
+    const QString text = key.text();
+    if (text.trimmed().isEmpty() || !text.at(0).isPrint() || !scanBox()->isEnabled() ||
+        scanBox()->hasFocus() || key.modifiers() & (Qt::ControlModifier | Qt::AltModifier))
+        return false;
+    scanBox()->setFocus(Qt::MouseFocusReason); // by any other, leaving the salesman leads on to the posting
+    QCoreApplication::sendEvent(scanBox(), &key);
+    return true;
+}
+
 // What is picked takes no other drug's place.
 void CounterForm::lineButton(const Row& line, const QString& field) {
     if (field != "YPBM" || line.isEmpty("YPBM"))
@@ -364,6 +384,19 @@ void CounterForm::leaveScanBox() {
 }
 
 bool CounterForm::eventFilter(QObject* watched, QEvent* event) {
+    if (watched == grid()) { // "+3" is for the clicked line, whichever of its cells was clicked
+        auto* key = event->type() == QEvent::KeyPress ? static_cast<QKeyEvent*>(event) : nullptr;
+        return key && key->text() == "+" && !grid()->takesNumber() && typeIntoScanBox(*key);
+    }
+    if (static_cast<QWidget*>(watched)->window() !=
+        window()) { // an opened list: once a click has chosen there
+        if (event->type() == QEvent::MouseButtonRelease)
+            QTimer::singleShot(0, this, [this] {
+                if (!QApplication::activePopupWidget())
+                    focusScanBox();
+            });
+        return false;
+    }
     if (event->type() == QEvent::KeyPress && isEnter(*static_cast<QKeyEvent*>(event))) {
         if (finishEntry(this) && focusWidget() == watched)
             focusScanBox();
@@ -411,6 +444,8 @@ void CounterForm::runCommand(int command) {
 }
 
 void CounterForm::keyPressEvent(QKeyEvent* event) {
+    if (typeIntoScanBox(*event))
+        return;
     if (event->key() != Qt::Key_Escape)
         return SalesForm::keyPressEvent(event);
     // A document whose posting is in doubt may be stored: closing finds out.

@@ -42,9 +42,11 @@ protected:
     void beginEntry() override;
     void lineButton(const Row& line, const QString& field) override;
     void leaveScanBox() override;
+    void focusLines() override { focusScanBox(); }
     bool event(QEvent* event) override;
     bool eventFilter(QObject* watched, QEvent* event) override;
     void keyPressEvent(QKeyEvent* event) override;
+    void mousePressEvent(QMouseEvent*) override { focusScanBox(); }
     void closeEvent(QCloseEvent* event) override;
 
 private:
@@ -55,6 +57,7 @@ private:
     bool takeScan(const QString& code);
     bool enterScan(const QString& text);
     bool enterTypedScan();
+    bool typeIntoScanBox(QKeyEvent& key);
     void enlargeFonts();
     QLayout* buildCommands();
     QWidget* buildAmounts();

@@ -91,6 +91,31 @@ TEST_P(Counter, ADrugTypedAfterALineWasDeletedReplacesNoOther) {
     EXPECT_EQ(drugs, QStringList({"M1", "A1"}));
 }
 
+TEST_P(Counter, WhatNoPlaceTakesIsTheNextDrugOrItsQuantity) {
+    enter("6901");
+    enter("6903");
+    auto* grid = form->findChild<DataGrid*>();
+    const auto click = [grid](const QPoint& place) {
+        QTest::mouseClick(grid->viewport(), Qt::LeftButton, {}, place);
+        QApplication::processEvents();
+    };
+    const auto type = [](const char* quantity) {
+        for (const char* key = quantity; *key; ++key)
+            QTest::keyClick(QApplication::focusWidget(), *key);
+        press(Qt::Key_Return);
+    };
+    const Dataset& lines = form->document().lines;
+    click(grid->cellRect(0, "YPMC").center());
+    type("+2");
+    EXPECT_EQ(lines.at(0).number("XS"), 2) << "the clicked one";
+    click({20, grid->viewport()->height() - 40}); // below the lines
+    type("+3");
+    EXPECT_EQ(lines.sum("XS"), 4);
+    form->findChild<QPushButton*>("btLD")->setFocus();
+    type("+4");
+    EXPECT_EQ(lines.sum("XS"), 5);
+}
+
 TEST_P(Counter, WhoMayNotSeeTheStockChoosesABatchWithoutIt) {
     FormDM->DefaultIni.set("Public", "PH_Auto", true);
     run->becomeEmployee("0007", {}, "'XSD1','XSD2','XSD6'", "'01'");
