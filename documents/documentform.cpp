@@ -343,10 +343,12 @@ void DocumentForm::addLine() {
 }
 
 void DocumentForm::deleteLine() {
+    const bool wasLast =
+        document_->lines.positionOf(document_->lines.current()) == document_->lines.count() - 1;
     perform({}, [&] { document_->removeLine(document_->lines.current()); });
     document_->ensureLine();
     // What is typed next is a drug. In the line that moved up it would change the batch, or nothing.
-    if (!grid_->beginsRow.isEmpty() && !grid_->takesNumber())
+    if (!grid_->beginsRow.isEmpty() && (wasLast || !grid_->takesNumber()))
         grid_->setCurrentField(grid_->beginsRow);
     showCurrentLine();
 }

@@ -33,7 +33,7 @@ ConditionRows::ConditionRows(const QList<Choice>& fields, const QString& first, 
 Condition ConditionRows::condition() const {
     Condition all;
     for (const Line& line : lines_)
-        if (const QString value = line.value->text().trimmed(); !value.isEmpty())
+        if (const QString value = withoutFullWidth(line.value->text()); !value.isEmpty())
             all += test_(line.field->value(), line.comparison, value);
     return all;
 }

@@ -146,6 +146,7 @@ QWidget* namedButton(const QString& name, const QString& text, const std::functi
     auto* button = new QPushButton(text);
     button->setObjectName(name);
     button->setAutoDefault(false);
+    button->setFocusPolicy(Qt::TabFocus); // what is typed next goes where the cursor was
     QObject::connect(button, &QPushButton::clicked, button, [button, run] {
         if (finishEntry(button->window()))
             attempt(button, {}, run);

@@ -28,7 +28,7 @@ TFormCG_RKD::TFormCG_RKD(QWidget* parent)
     addLastPriceChoice("CheckBox_Price1", "DJ1");
     pricesByDepartment_ = new QCheckBox(receipt().header.column("BMSJ").caption, this);
     pricesByDepartment_->setObjectName("CheckBox_Price2");
-    pricesByDepartment_->setFocusPolicy(Qt::ClickFocus);
+    pricesByDepartment_->setFocusPolicy(Qt::NoFocus);
     pricesByDepartment_->setVisible(!FormDM->JG_AUTO); // else they follow from the purchase price
     lineTools()->addWidget(pricesByDepartment_);
     connect(pricesByDepartment_, &QCheckBox::clicked, this,

@@ -91,7 +91,7 @@ QCheckBox* PurchaseForm::addChoice(const QString& text, const QString& name, con
                                    const std::function<void(bool)>& set) {
     auto* box = new QCheckBox(text, this);
     box->setObjectName(name);
-    box->setFocusPolicy(Qt::ClickFocus);
+    box->setFocusPolicy(Qt::NoFocus);
     box->setChecked(!key.isEmpty() && FormDM->DefaultIni.flag(code(), key, false));
     set(box->isChecked());
     lineTools()->addWidget(box);

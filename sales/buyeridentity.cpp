@@ -52,8 +52,8 @@ public:
     }
 
     Buyer buyer() const {
-        return {name_->text().trimmed(), idNumber_->text().trimmed(), phone_->text().trimmed(),
-                address_->text().trimmed()};
+        return {name_->text().trimmed(), withoutFullWidth(idNumber_->text()).toUpper(),
+                phone_->text().trimmed(), address_->text().trimmed()};
     }
 
 protected:

@@ -159,10 +159,10 @@ SalesForm::SalesForm(std::unique_ptr<SalesDocument> document, const DocumentLayo
             commands()->add("tbCL", "edit-cut", "拆零[&C]", [this, sale] {
                 const QWidget* place = focusWidget();
                 const bool isInGrid = place == grid() || grid()->isAncestorOf(place);
-                edit([&] {
-                    if (sellLoose(this, *sale, asker()) && isInGrid)
-                        grid()->focusCell("XS");
-                });
+                bool asksQuantity = false;
+                edit([&] { asksQuantity = sellLoose(this, *sale, asker()); });
+                if (asksQuantity && isInGrid)
+                    grid()->focusCell("XS");
             });
         commands()->add("tbBH", "list-add", "补货[&U]", [this] { showKeptReplenishment(this); });
     }

@@ -50,7 +50,9 @@ bool TFormXS_THD::assignPayment() {
 
 void TFormXS_THD::copySale() {
     edit([this] {
+        const Dataset before = salesReturn().lines;
         copyChosenSale(this, salesReturn());
-        grid()->focusCell("XS"); // often not all of it comes back
+        if (!salesReturn().lines.sameRows(before))
+            grid()->focusCell("XS"); // often not all of it comes back
     });
 }

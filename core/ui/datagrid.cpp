@@ -10,6 +10,7 @@
 #include "core/ui/gridlayout.h"
 #include "core/ui/messages.h"
 
+#include <QAbstractButton>
 #include <QApplication>
 #include <QClipboard>
 #include <QHelpEvent>
@@ -530,7 +531,7 @@ void DataGrid::goTo(int position, int column) {
         return;
     if (leavesUnanswered(position, column))
         pressButton();
-    const bool isThere = position >= 0 && position < rows_->count(); // or he has pressed on past the end
+    const bool isThere = position < rows_->count(); // or he has pressed on past the end
     position = std::clamp(position, 0, rows_->count() - 1);
     const Row row = rows_->at(position);
     if (column >= 0 && column < columns_.size())
@@ -827,7 +828,8 @@ bool DataGrid::eventFilter(QObject* watched, QEvent* event) {
             });
             return true; // a day or a list would end its entry by itself, before the click
         }
-        finishEntry();
+        if (!finishEntry() && qobject_cast<QAbstractButton*>(window()->focusWidget()))
+            focusAgain(this); // else the next Enter presses it
         return false;
     }
     if (event->type() != QEvent::KeyPress)
@@ -917,9 +919,9 @@ void DataGrid::keyPressEvent(QKeyEvent* event) {
     const QString text = erases ? QString() : event->text();
     if (!text.trimmed().isEmpty() && text.at(0).isPrint() && position >= 0 && column_ < columns_.size()) {
         // Who types a number on a price that he may not change means the price, unless it is a scan.
-        if (text.at(0).isDigit() && !canEdit(column_) && columns_[column_].is.editable &&
+        if ((text.at(0).isDigit() || text == ".") && !canEdit(column_) && columns_[column_].is.editable &&
             columns_[column_].data.isNumber() && canEdit(indexOf(beginsRow)))
-            unread_ = unread + text;
+            unread_ = text == "." ? QString() : unread + text;
         else
             leaveLocked();
     }
@@ -974,7 +976,7 @@ bool DataGrid::navigate(const QKeyEvent& event) {
         break;
     case Qt::Key_End:
         if (control)
-            to = INT_MAX; // the last one there is
+            to = rows_ ? rows_->count() - 1 : 0;
         else
             column = neighbour(int(columns_.size()), -1);
         break;
@@ -998,14 +1000,24 @@ void DataGrid::inputMethodEvent(QInputMethodEvent* event) {
     if (!editor_) {
         if (!composes && event->commitString().isEmpty())
             return event->ignore();
-        const QScopedValueRollback keepsFocus(composing_, composes);
+        leaveLocked();
+        const QScopedValueRollback keepsFocus(composing_, true);
         typeInto({});
     }
     if (!editor_)
         return;
     QCoreApplication::sendEvent(editor_, event);
-    if (!composes && editor_)
-        editor_->setFocus();
+    if (composes || !editor_)
+        return;
+    // Later: until this returns, a change of focus would enter the same word again, without end.
+    QTimer::singleShot(0, editor_, [this, editor = editor_] {
+        if (editor_ != editor)
+            return;
+        if (window()->focusWidget() == this)
+            editor->setFocus();
+        else
+            finishEntry(); // a click has gone elsewhere
+    });
 }
 
 QVariant DataGrid::inputMethodQuery(Qt::InputMethodQuery query) const {

@@ -114,7 +114,7 @@ std::optional<QString> InputValue(QWidget* owner, const QString& caption, const 
     layout->addWidget(buttons);
     if (dialog.exec() != QDialog::Accepted)
         return std::nullopt;
-    return box->text();
+    return mode == InputMode::Masked ? box->text() : withoutFullWidth(box->text());
 }
 
 void ShowLongMessage(QWidget* owner, const QString& caption, const QString& label, const QString& text) {

@@ -34,7 +34,8 @@ static QDate readDay(const QString& text, bool isEndOfMonth) {
     // Workbooks add the beginning of the day.
     static const QRegularExpression month(R"(^(\d{4})(?|[-./年 ](\d{1,2})|(\d{2}))月?$)"),
         midnight("[ T]0?0:00(:00)?$");
-    const QString plain = text.normalized(QString::NormalizationForm_KC).trimmed().remove(midnight);
+    const QString plain =
+        text.normalized(QString::NormalizationForm_KC).trimmed().replace("。", ".").remove(midnight);
     QRegularExpressionMatch match = apart.match(plain);
     if (!match.hasMatch())
         match = together.match(plain);

@@ -439,8 +439,11 @@ void FieldForm::pressButton(const QString& field) {
         if (box.button && box.button->isEnabled() && box.is.field.compare(field, Qt::CaseInsensitive) == 0) {
             if (box.data.type != FieldType::Memo) // such a text is completed, not replaced
                 show(box);
-            if (buttonPressed && ::finishEntry(window())) // what is typed elsewhere counts
+            if (buttonPressed && ::finishEntry(window())) { // what is typed elsewhere counts
+                if (isAncestorOf(window()->focusWidget()) && box.control->focusPolicy() == Qt::StrongFocus)
+                    box.control->setFocus(); // Enter goes on from here
                 attempt(this, {}, [&] { buttonPressed(box.is.field); });
+            }
         }
 }
 

@@ -24,7 +24,9 @@ namespace {
 
 class EnterFilter : public QObject {
 public:
-    EnterFilter(QWidget* window, const QList<QWidget*>& except) : QObject(window), except_(except) {}
+    EnterFilter(QWidget* window, const QList<QWidget*>& except) : QObject(window), except_(except) {
+        connect(qApp, &QApplication::focusChanged, this, [this] { isTyped_ = false; });
+    }
 
 protected:
     bool eventFilter(QObject* watched, QEvent* event) override {
@@ -32,16 +34,18 @@ protected:
             return false;
         const auto& key = *static_cast<QKeyEvent*>(event);
         if (!isEnter(key)) {
-            digits_ = key.text().size() == 1 && key.text()[0].isDigit() ? digits_ + 1 : 0;
+            const bool isCommand = key.modifiers() & (Qt::ControlModifier | Qt::AltModifier);
+            if (const QString text = key.text(); !isCommand && !text.trimmed().isEmpty() && text[0].isPrint())
+                isTyped_ = true;
             return false;
         }
-        const bool isScan = std::exchange(digits_, 0) >= 6; // which presses no button
+        const bool isTyped = std::exchange(isTyped_, false); // it was meant for another place
         // The key comes here when the focused control had no use for it.
         QWidget* focus = QApplication::focusWidget();
         if (!focus || focus == watched || except_.contains(focus))
             return false;
         if (auto* button = qobject_cast<QAbstractButton*>(focus); button && !button->isCheckable()) {
-            if (!isScan)
+            if (!isTyped)
                 button->click();
             return true;
         }
@@ -51,7 +55,7 @@ protected:
 
 private:
     const QList<QWidget*> except_;
-    int digits_ = 0; // without another key between them
+    bool isTyped_ = false; // a text that the focused control had no use for
 };
 
 // QLineEdit says editingFinished when the user turns to another program, and not again when he comes back and

@@ -6,9 +6,11 @@
 #include "core/ui/datagrid.h"
 #include "core/ui/messages.h"
 
+#include <QAbstractButton>
+#include <QApplication>
 #include <QComboBox>
-#include <QCoreApplication>
 #include <QKeyEvent>
+#include <QTreeWidget>
 
 SearchRow::SearchRow(const QStringList& fields, const QString& caption)
     : waitsForEnter([] { return FormDM->ForcePage; }), field_(new QComboBox), text_(new WholeBox),
@@ -20,6 +22,7 @@ SearchRow::SearchRow(const QStringList& fields, const QString& caption)
         if (newFieldEmptiesText)
             setText({});
         report();
+        focusWhole(text_);
     });
 
     text_->setObjectName("Edit_FilterContent");
@@ -100,14 +103,23 @@ void SearchRow::keyPressEvent(QKeyEvent* event) {
 }
 
 void SearchRow::showEvent(QShowEvent* event) {
-    if (list)
+    if (list) {
         list->parentWidget()->installEventFilter(this); // which gets the keys that it has no use for
+        for (QWidget* above = parentWidget(); above && !above->inherits("QMdiSubWindow");
+             above = above->isWindow() ? nullptr : above->parentWidget())
+            for (auto* tree : above->findChildren<QTreeWidget*>())
+                tree->installEventFilter(this);
+    }
     QWidget::showEvent(event);
 }
 
-bool SearchRow::eventFilter(QObject*, QEvent* event) {
-    if (event->type() != QEvent::KeyPress || !list->hasFocus() ||
-        std::ranges::any_of(list->columns(), &GridColumn::editable))
+// What is typed on the list, or on a tree or button that was clicked beside it, is the next search.
+bool SearchRow::eventFilter(QObject* watched, QEvent* event) {
+    if (event->type() != QEvent::KeyPress)
+        return false;
+    const bool isBeside =
+        qobject_cast<QTreeWidget*>(watched) || qobject_cast<QAbstractButton*>(QApplication::focusWidget());
+    if (!isBeside && (!list->hasFocus() || std::ranges::any_of(list->columns(), &GridColumn::editable)))
         return false;
     const auto& key = static_cast<const QKeyEvent&>(*event);
     const bool isCommand = key.modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier);

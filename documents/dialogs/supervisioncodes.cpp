@@ -48,11 +48,15 @@ public:
                                        {.field = "SJ", .width = 150, .kind = CellKind::Moment}});
         grid_->setObjectName("DBGridEh1");
         grid_->setMultiSelect(true);
+        if (!audited)
+            grid_->setFocusPolicy(Qt::NoFocus);
         grid_->setFooter("CODE", {});
 
         auto* buttons = new QHBoxLayout;
         const auto button = [&](const char* name, const QString& text, const std::function<void()>& run) {
-            addButton(buttons, name, text, run)->setAutoDefault(false); // a scanner ends each code with Enter
+            QPushButton* made = addButton(buttons, name, text, run);
+            made->setAutoDefault(false);        // a scanner ends each code with Enter
+            made->setFocusPolicy(Qt::TabFocus); // and goes on after a click
         };
         if (!audited && !incoming)
             button("btStock", "从库存中选择[&S]", [this] { chooseFromStock(); });

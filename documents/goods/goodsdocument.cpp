@@ -473,16 +473,20 @@ std::optional<BridgeBatch> GoodsDocument::askPlatform(const QString& code, const
 void GoodsDocument::completeDates(const Row& line, const QString& changed) {
     const QString other = changed == "SCRQ" ? "YXQZ" : "SCRQ";
     std::pair<QString, QDate>& implied = impliedDates_[line.id()];
-    if (implied == std::pair(other, line.date(other)))
+    if (implied.first == "SCPH" || implied == std::pair(other, line.date(other)))
         line.set(other, {});
     const bool isOpen = line.isEmpty(other);
     CompleteExpiryDates(line, changed);
     implied = isOpen ? std::pair(other, line.date(other)) : std::pair(QString(), QDate());
 }
 
-void GoodsDocument::expectNewDates(const RowView& line) {
-    if (!impliedDates_.contains(line.id()))
-        impliedDates_[line.id()] = {"YXQZ", line.date("YXQZ")};
+void GoodsDocument::expectNewDates(const Row& line) {
+    if (impliedDates_.contains(line.id()))
+        return;
+    impliedDates_[line.id()] = {"SCPH", QDate()};
+    if (line.has("LYID") && line.isEmpty("LYID")) // only a pattern: these goods have dates of their own
+        for (const char* date : {"SCRQ", "YXQZ"})
+            line.set(date, {});
 }
 
 QDate GoodsDocument::usableOn(const RowView& line) const {

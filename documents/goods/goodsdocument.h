@@ -131,8 +131,8 @@ protected:
     bool lacksStock(const RowView& line) const; // nothing could be proposed to it
     // Production date and expiry follow from each other, once more when the typed one is corrected.
     void completeDates(const Row& line, const QString& changed);
-    // A copied line gets another batch: its expiry date is that of the former one.
-    void expectNewDates(const RowView& line);
+    // A copied line gets another batch: its dates are those of the former one.
+    void expectNewDates(const Row& line);
     QDate usableOn(const RowView& line) const; // the day on which it mustn't have expired
     bool isPastExpiry(const RowView& line) const;
 

@@ -56,7 +56,13 @@ GoodsForm::GoodsForm(std::unique_ptr<GoodsDocument> goods, const DocumentLayout&
                                                           const QString& text) {
         if (field == "SCPH" && document().isDrugCode(text)) {
             edit([&] { document().enterScan(text, asker()); });
+            grid()->setCurrentField(field); // where the next one is scanned
             return EntryResult(refused);
+        }
+        if (field == "SCPH" && !text.isEmpty() && !line.isEmpty("YPBM") && line.has("CB") &&
+            line.text("CB") != "A") {
+            grid()->setCurrentField(document().goods.quantity);
+            throw Failure("[" + line.text("YPMC") + "]不按批号管理，请输入数量！");
         }
         const EntryResult result = enter(line, field, text);
         if (result && field == "YPBM" && line.has("CB") && line.text("CB") != "A") // it has no batch
@@ -112,8 +118,7 @@ void GoodsForm::showPictures() {
 void GoodsForm::edit(const std::function<void()>& action) {
     const RowView before = document().lines.current();
     const QString drug = before ? before.text("YPBM") : QString(), column = grid()->currentField();
-    if (column != "SCPH") // where the line before was left is no place for the next drug
-        grid()->setCurrentField("YPBM");
+    grid()->setCurrentField("YPBM"); // where the line before was left is no place for the next drug
     DepartmentForm::edit(action);
     const RowView line = document().lines.current();
     const bool isOther = line && !line.isEmpty("YPBM") && !(line == before && line.text("YPBM") == drug);
@@ -214,8 +219,9 @@ void GoodsForm::runCommand(int command) {
     else if (command == 409 && document().isOpen()) {
         const auto search = [this] { SearchInDocument(this, document().lines); };
         const QString column = grid()->currentField();
+        const bool corrects = grid()->takesNumber(); // one price after the other
         canEdit() ? edit(search) : search(); // which goes on to the quantity of the drug that was found
-        if (column != "YPBM")                // who corrects prices goes from one to the next
+        if (corrects)
             grid()->setCurrentField(column);
     } else if (const Row line = document().lines.current();
                command == 405 && document().isAudited() && line) { // the codes can still be looked up

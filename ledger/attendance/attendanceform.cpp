@@ -72,9 +72,11 @@ TFormKQ_Main::TFormKQ_Main(QWidget* parent)
 QLayout* TFormKQ_Main::makeButtons() {
     auto* row = new QHBoxLayout;
     sign_ = addButton(row, "btSignIn", "签到(&Q)", [this] { sign(); });
-    addButton(row, "BitBtn1", "考勤记录", [this] { showReport(this, attendanceRecords()); });
-    addButton(row, "BitBtn2", "考勤汇总", [this] { showReport(this, attendanceSummary()); });
-    addButton(row, "BitBtn3", "班次设置", [this] { editShifts(); });
+    for (QPushButton* button :
+         {addButton(row, "BitBtn1", "考勤记录", [this] { showReport(this, attendanceRecords()); }),
+          addButton(row, "BitBtn2", "考勤汇总", [this] { showReport(this, attendanceSummary()); }),
+          addButton(row, "BitBtn3", "班次设置", [this] { editShifts(); })})
+        button->setFocusPolicy(Qt::TabFocus); // the next employee's number is typed where the cursor was
     addExitButton(row, "BitBtn4", "退    出", [this] { reject(); });
     return row;
 }

@@ -173,6 +173,7 @@ public:
                     row.set("YSF", comparisonsFor(row).value(0)); // "为空" asks without a value
                 row.set("Z1", "");
             }
+            grid_->focusCell("Z1");
         });
         bottom->addWidget(keep_);
         bottom->addStretch();

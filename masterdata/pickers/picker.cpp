@@ -3,6 +3,7 @@
 #include "core/rules/context.h"
 #include "core/rules/rights.h"
 #include "core/rules/texts.h"
+#include "core/ui/amountbox.h"
 #include "core/ui/busy.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/forms.h"
@@ -111,6 +112,7 @@ QLayout* Picker::makeButtons() {
         const auto tickAll = [this](bool on) {
             for (int i = 0; i < rows_.count(); ++i)
                 tick(rows_.at(i), on);
+            focusWhole(text_); // for the next search
         };
         addButton(row, "btAll", "全选[&A]", [=] { tickAll(true); });
         addButton(row, "btNone", "全清[&R]", [=, this] {

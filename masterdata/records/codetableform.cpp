@@ -202,7 +202,7 @@ bool CodeTableForm::mayLeave() {
     if (!rows_->rows.hasChanges())
         return true;
     return OfferSaving(this, "数据没有保存，现在保存吗？", [this] {
-        if (!attempt(this, "保存失败！", [this] { rows_->save(); }))
+        if (!mayShareNames() || !attempt(this, "保存失败！", [this] { rows_->save(); }))
             return false;
         renewChildren(place_);
         return true;
@@ -228,8 +228,11 @@ void CodeTableForm::add() {
 }
 
 void CodeTableForm::remove() {
-    if (const Row row = rows_->rows.current())
-        rows_->remove(row);
+    const Row row = rows_->rows.current();
+    if (!row)
+        return;
+    rows_->remove(row);
+    grid_->beginsRow = grid_->currentField(); // what is typed next renames no other
 }
 
 // What names both follows the next correction of either.

@@ -21,9 +21,10 @@ public:
         auto* grid = new DataGrid(&rows_, columns);
         grid->setFooter(columns.first().field, {});
         auto* buttons = new QHBoxLayout;
-        addButton(buttons, "btDelete", "删除行(&D)", [this] {
+        addButton(buttons, "btDelete", "删除行(&D)", [this, grid] {
             if (const Row row = rows_.current())
                 rows_.remove(row);
+            grid->setFocus();
         })->setIcon(QIcon::fromTheme("list-remove"));
         buttons->addStretch();
         addButton(buttons, "btSave", "保存(&S)", [this] {

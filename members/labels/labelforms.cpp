@@ -181,6 +181,7 @@ private:
                                 dropEmptyLine();
                                 queue_.addFromStock(categories->chosen().remove('%'), limit_->isChecked());
                                 ensureLine();
+                                grid->focusCell("YPBM"); // the next drug begins a line
                             })};
         if (queue_.hasBarCodes())
             row << namedButton("btReference", "从[采购入库单]中提取药品[&K]", [this] { takeReceipt(); });
@@ -261,6 +262,7 @@ private:
         } else if (command == 801) {
             rows.remove(rows.current());
             ensureLine();
+            grid->focusCell("YPBM");
         }
     }
 
@@ -296,6 +298,7 @@ private:
         dropEmptyLine();
         queue_.addFromReceipt(form.chosen);
         ensureLine();
+        grid->focusCell("YPBM");
     }
 
     void generate() {

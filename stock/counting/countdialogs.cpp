@@ -220,17 +220,20 @@ private:
         const auto button = [&](const char* text, const std::function<void()>& action) {
             auto* made = new QPushButton(text);
             made->setAutoDefault(false);
+            made->setFocusPolicy(Qt::TabFocus);
             row->addWidget(made);
             connect(made, &QPushButton::clicked, this, [=, this] {
-                if (finishEntry(this))
-                    run(action);
+                if (!finishEntry(this))
+                    return;
+                run(action);
+                if (focusWidget() != barCode_) // who scans goes on scanning
+                    beginEntry();
             });
         };
         button("添加行", [this] { addRow(); });
         button("删除行", [this] {
             if (sheet_.rows.current())
                 sheet_.rows.remove(sheet_.rows.current());
-            beginEntry(); // for the next drug
         });
         button("清空盘点准备表(&C)", [this] {
             if (Confirm(this, "您确信要清空盘点准备表吗?"))
@@ -246,7 +249,6 @@ private:
             };
             if (!sheet_.hasUnsavedChanges() || OfferSaving(this, "数据没有保存，现在保存吗？", save))
                 showMissedDrugs(this, document_);
-            beginEntry();
         });
         connect(barCode_, &QLineEdit::returnPressed, this, [this] { run([this] { scan(); }); });
         connect(quantity_, &QLineEdit::editingFinished, this, [this] { run([this] { replaceQuantity(); }); });

@@ -118,6 +118,7 @@ private:
     QPushButton* wayButton(const QString& text, const QString& name, const std::function<void()>& run) {
         auto* button = new QPushButton(text);
         button->setObjectName(name);
+        button->setFocusPolicy(Qt::TabFocus); // the next count is typed where the cursor was
         connect(button, &QPushButton::clicked, this, [this, run] {
             if (grid()->finishEntry())
                 edit([&] {

@@ -37,7 +37,7 @@ void OpeningStock::takeImported(const Row& line, const RowView& drug) {
         line.set("SCPH", {});
     if (line.integer("YXQX") <= 0)
         line.set("YXQZ", {});
-    CompleteExpiryDates(line, line.isEmpty("YXQZ") ? "SCRQ" : "YXQZ");
+    completeDates(line, line.isEmpty("YXQZ") ? "SCRQ" : "YXQZ");
     places_.complete(line);
     CalcLinePackages(line.number("SL") == 0 ? "SS" : "SL", line);
     if (line.isEmpty("JE") && line.isEmpty("DJ"))

@@ -55,8 +55,9 @@ public:
         auto* category = new ChoiceBox(this);
         category->setChoices(choicesOf(LoadCodeList("BM_YPLB", true)));
         category->setValue("%");
-        all_ = addLineTool("全部调拨(&V)", "btALL",
-                           [this, category] { transfer().addCategory(category->chosen(), asker()); });
+        all_ = addLineTool("全部调拨(&V)", "btALL", [this, category] {
+            edit([&] { transfer().addCategory(category->chosen(), asker()); });
+        });
         lineTools()->insertWidget(lineTools()->indexOf(all_), new QLabel("药品类别：", this));
         lineTools()->insertWidget(lineTools()->indexOf(all_), category);
         copies_ = addLineTool("参考[&K]", "tbCK", [] {});

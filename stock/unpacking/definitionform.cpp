@@ -25,6 +25,7 @@ public:
         commands->add("tbDeleteLine", "list-remove", "删除行[&D]", [this] {
             if (rows_.current())
                 rows_.remove(rows_.current());
+            grid_->focusCell("SPLIT_YPBM");
         });
         commands->add("tbExit", "application-exit", "退出[&E]", [this] { reject(); });
         QList<GridColumn> columns = {{.field = "SPLIT_YPBM",

@@ -173,6 +173,12 @@ TEST_F(Grid, OnlyACodeThatTheUserHasGoneToIsReplacedByTyping) {
     QTest::keyClick(&grid, Qt::Key_Down); // for the next one
     type("N7");
     EXPECT_EQ(codes(), expected << "N7");
+    click(1, "YPBM");
+    for (int i = 0; i < 2; ++i)
+        QTest::keyClick(&grid, Qt::Key_Up);
+    type("N8");
+    expected[0] = "N8";
+    EXPECT_EQ(codes(), expected);
 }
 
 TEST_F(Grid, WhatIsTypedOnANameGoesIntoItsRow) {
@@ -191,6 +197,8 @@ TEST_F(Grid, AWordOfAnInputMethodArrivesWhole) {
     QCoreApplication::sendEvent(&grid, &begun);
     EXPECT_TRUE(grid.hasFocus()) << "a change of focus would end it";
     QCoreApplication::sendEvent(&grid, &done);
+    EXPECT_TRUE(grid.hasFocus()) << "or it would come again";
+    QCoreApplication::processEvents();
     QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
     EXPECT_EQ(log, QStringList("YPBM=中"));
 }

@@ -247,6 +247,7 @@ TEST_P(Counter, PiecesThatWereLackingTakeAnOpenedPackage) {
     enter("6903");
     grid->focusCell("YPMC");
     unpack->trigger();
+    EXPECT_TRUE(grid->hasFocus());
     QTest::keyClicks(grid, "7");
     QTest::keyClick(grid->findChild<QLineEdit*>(), Qt::Key_Return);
     EXPECT_EQ(form->document().lines.sum("SL"), 18);

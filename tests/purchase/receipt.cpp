@@ -288,6 +288,12 @@ TEST_P(Receipt, AnExpiryDateThatNobodyTypedFollowsTheCorrectedProductionDate) {
     type(next, next.lines.at(0), "SCPH", "B2");
     type(next, next.lines.at(0), "SCRQ", "2026-01-05");
     EXPECT_EQ(next.lines.at(0).date("YXQZ"), QDate(2026, 1, 5).addDays(100)) << "it was the former batch's";
+    GoodsReceipt third;
+    third.startNew();
+    third.copyDocument(third.terms.sources[2], receipt.number());
+    type(third, third.lines.at(0), "SCPH", "B3");
+    type(third, third.lines.at(0), "YXQZ", "2026-04-15");
+    EXPECT_EQ(third.lines.at(0).date("SCRQ"), QDate(2026, 4, 15).addDays(-100));
     type(receipt, line, "YXQZ", "2026-12-31");
     type(receipt, line, "SCRQ", "2026-01-02");
     EXPECT_EQ(line.date("YXQZ"), QDate(2026, 12, 31)) << "somebody has read it";
