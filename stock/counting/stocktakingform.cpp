@@ -2,6 +2,7 @@
 #include "core/rules/rounding.h"
 #include "core/ui/busy.h"
 #include "core/ui/choicebox.h"
+#include "core/ui/forms.h"
 #include "core/ui/messages.h"
 #include "documents/dialogs/dialogs.h"
 #include "masterdata/lookup/lists.h"
@@ -120,7 +121,7 @@ private:
         button->setObjectName(name);
         button->setFocusPolicy(Qt::TabFocus); // the next count is typed where the cursor was
         connect(button, &QPushButton::clicked, this, [this, run] {
-            if (grid()->finishEntry())
+            if (finishEntry(this))
                 edit([&] {
                     count().requireHeaderForDrugs();
                     run();

@@ -63,12 +63,12 @@ TEST_P(SaleDialogs, ABuyerIdentifiesHimself) {
         QApplication::setActiveWindow(&dialog);
         const auto* number = dialog.findChild<QLineEdit*>("Edit_SFZH");
         type("");
-        for (const char* text : {"11010519491231002", "11010519491231002x"}) {
+        for (const char* text : {"11010519491231002", "110105194912310021"}) {
             type(text);
             EXPECT_EQ(QApplication::focusWidget(), number) << "to mend it";
             dialog.findChild<QLineEdit*>("Edit_SFZH")->clear();
         }
-        type("11010519491231002X");
+        type("11010519491231002x"); // as an input method leaves it
         dialog.findChild<QLineEdit*>("Edit_LXDZ")->clear();
         for (int i = 0; i < 4; ++i)
             type(i == 3 ? "Shanghai" : "");

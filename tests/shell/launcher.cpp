@@ -25,7 +25,9 @@ TEST_F(Launcher, KeysAndButtonsAskForTheSameRights) {
     QTest::keyClick(&launcher, Qt::Key_1);
     QTest::keyClick(&launcher, Qt::Key_1, Qt::KeypadModifier);
     click(launcher, "BitBtn1");
-    QTest::keyClick(&find(launcher, "BitBtn1"), Qt::Key_Return); // it has the focus now
+    launcher.setFocus();
+    find(launcher, "BitBtn1").setFocus(); // as after the message
+    QTest::keyClick(&find(launcher, "BitBtn1"), Qt::Key_Return);
     EXPECT_EQ(boxes, QStringList({refusal, refusal, refusal, refusal}));
     QTest::keyClick(&launcher, Qt::Key_4);
     EXPECT_TRUE(find(launcher, "PopupMenu1").isVisible());
