@@ -386,8 +386,11 @@ void CounterForm::leaveScanBox() {
 bool CounterForm::eventFilter(QObject* watched, QEvent* event) {
     if (watched == grid()) { // "+3" is for the clicked line, whichever of its cells was clicked
         auto* key = event->type() == QEvent::KeyPress ? static_cast<QKeyEvent*>(event) : nullptr;
-        return key && key->text() == "+" && !grid()->takesNumber() && typeIntoScanBox(*key);
+        return key && key->text() == "+" && grid()->currentField() != "XS" && typeIntoScanBox(*key);
     }
+    if (event->type() == QEvent::KeyPress && qobject_cast<QComboBox*>(watched) &&
+        static_cast<QKeyEvent*>(event)->text() == "+" && typeIntoScanBox(*static_cast<QKeyEvent*>(event)))
+        return true; // no list has a use for it
     if (static_cast<QWidget*>(watched)->window() !=
         window()) { // an opened list: once a click has chosen there
         if (event->type() == QEvent::MouseButtonRelease)

@@ -1,6 +1,7 @@
 #include "members/listform.h"
 
 #include "core/data/failure.h"
+#include "core/ui/amountbox.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/excelexport.h"
 #include "core/ui/forms.h"
@@ -87,9 +88,15 @@ void ListForm::addExit() {
 
 bool ListForm::saveBy(const std::function<void()>& save, bool silently) {
     const bool saved = attemptChecked(this, "保存失败！", save, [](const CheckFailure&) {});
-    if (saved && !silently)
-        inform(this, "保存成功！");
-    return saved;
+    if (!saved || silently)
+        return saved;
+    inform(this, "保存成功！");
+    // The next code typed seeks or begins another record: in this one's next cell it would be a price.
+    if (auto* search = findChild<QLineEdit*>("Edit_FilterContent"))
+        focusWhole(search);
+    else if (!grid->beginsRow.isEmpty())
+        grid->focusCell(grid->beginsRow);
+    return true;
 }
 
 void ListForm::closeEvent(QCloseEvent* event) {

@@ -9,7 +9,9 @@
 #include "masterdata/dialogs.h"
 
 #include <QBoxLayout>
+#include <QCoreApplication>
 #include <QDialog>
+#include <QKeyEvent>
 #include <QLabel>
 #include <QPushButton>
 
@@ -64,6 +66,18 @@ public:
         resize(sizeHint().width(), 360);
         grid_->focusCell("JSJE");
         showSum();
+    }
+
+protected:
+    // An amount typed once the cursor is on the button: it is corrected.
+    void keyPressEvent(QKeyEvent* event) override {
+        const QString typed = event->text();
+        const QWidget* focus = focusWidget();
+        if (typed.isEmpty() || !(typed.at(0).isDigit() || typed.at(0) == '.') || focus == grid_ ||
+            grid_->isAncestorOf(focus))
+            return QDialog::keyPressEvent(event);
+        grid_->focusCell("JSJE");
+        QCoreApplication::sendEvent(grid_, event);
     }
 
 private:

@@ -170,6 +170,7 @@ private:
         departments->setMinimumWidth(170);
         categories->setMinimumWidth(150);
         limit_ = new QCheckBox(kind_.limit);
+        limit_->setFocusPolicy(Qt::TabFocus); // the next drug is typed where the cursor was
         limit_->setChecked(FormDM->DefaultIni.flag(kind_.code, "Limit", true));
         QList<QWidget*> row{new QLabel("部门："),
                             departments,

@@ -108,6 +108,10 @@ TEST_P(Counter, WhatNoPlaceTakesIsTheNextDrugOrItsQuantity) {
     click(grid->cellRect(0, "YPMC").center());
     type("+2");
     EXPECT_EQ(lines.at(0).number("XS"), 2) << "the clicked one";
+    click(grid->cellRect(0, "DJ").center()); // where whoever may would change the price
+    type("+2");
+    EXPECT_EQ(lines.at(0).number("XS"), 2);
+    EXPECT_EQ(lines.at(0).number("DJ"), 12);
     click({20, grid->viewport()->height() - 40}); // below the lines
     type("+3");
     EXPECT_EQ(lines.sum("XS"), 4);

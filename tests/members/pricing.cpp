@@ -128,6 +128,17 @@ TEST_P(Pricing, EnterLeadsFromOnePercentageToTheNext) {
     EXPECT_EQ(window->findChild<QLineEdit*>("Edit_HYJ")->text(), "50");
 }
 
+TEST_P(Pricing, WhatIsTypedAfterSavingIsTheNextSearch) {
+    const QScopeGuard reset([] { messageBoxHook = nullptr; });
+    messageBoxHook = [](const QString&, QMessageBox::StandardButtons) { return QMessageBox::Ok; };
+    const std::unique_ptr<QWidget> window(priceManager(nullptr));
+    window->show();
+    QApplication::setActiveWindow(window.get());
+    window->findChild<DataGrid*>()->focusCell("LSJ");
+    window->findChild<QAction*>("btSave")->trigger();
+    EXPECT_EQ(QApplication::focusWidget()->objectName(), "Edit_FilterContent");
+}
+
 TEST_P(Pricing, DrugsFollowTheirScheme) {
     SchemeRows schemes;
     const Row first = schemes.append(), second = schemes.append();
