@@ -3,6 +3,7 @@
 #include "core/print/receipt.h"
 #include "core/rules/context.h"
 #include "core/rules/rights.h"
+#include "core/ui/choicebox.h"
 #include "core/ui/forms.h"
 #include "core/ui/messages.h"
 #include "counter/titleband.h"
@@ -346,9 +347,7 @@ bool CounterForm::enterTypedScan() {
 
 // What no other place takes is the next drug, or "+3".
 bool CounterForm::typeIntoScanBox(QKeyEvent& key) {
-    const QString text = key.text();
-    if (text.trimmed().isEmpty() || !text.at(0).isPrint() || !scanBox()->isEnabled() ||
-        scanBox()->hasFocus() || key.modifiers() & (Qt::ControlModifier | Qt::AltModifier))
+    if (!isText(key) || !scanBox()->isEnabled() || scanBox()->hasFocus())
         return false;
     scanBox()->setFocus(Qt::MouseFocusReason); // by any other, leaving the salesman leads on to the posting
     QCoreApplication::sendEvent(scanBox(), &key);
@@ -401,6 +400,13 @@ bool CounterForm::eventFilter(QObject* watched, QEvent* event) {
         return false;
     }
     if (event->type() == QEvent::KeyPress && isEnter(*static_cast<QKeyEvent*>(event))) {
+        if (auto* list = qobject_cast<ChoiceBox*>(watched); list && !list->unknown().isEmpty()) {
+            QKeyEvent drug(QEvent::KeyPress, 0, Qt::NoModifier, list->unknown());
+            if (typeIntoScanBox(drug)) {
+                QCoreApplication::sendEvent(scanBox(), event);
+                return true;
+            }
+        }
         if (finishEntry(this) && focusWidget() == watched)
             focusScanBox();
         return true;

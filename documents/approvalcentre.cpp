@@ -76,15 +76,7 @@ ApprovalCentre::ApprovalCentre(QWidget* parent) : QWidget(parent) {
 }
 
 void ApprovalCentre::refresh() {
-    attempt(this, {}, [this] {
-        const Dataset before = waiting_;
-        grid_->renew([&] {
-            waiting_ = waitingDocuments();
-            if (const RowView was = before.current())
-                if (const Row same = waiting_.find({{"LX", was.text("LX")}, {"ID", was.text("ID")}}))
-                    waiting_.setCurrent(same);
-        });
-    });
+    attempt(this, {}, [this] { grid_->renew([this] { waiting_ = waitingDocuments(); }, {"LX", "ID"}); });
 }
 
 void ApprovalCentre::review() {
@@ -97,8 +89,6 @@ void ApprovalCentre::review() {
     form.review(document.text("ID"), entry.review);
     if (form.document().isOpen())
         showModally(this, form, this->window()->size());
-    if (form.document().isAudited()) // the next one takes its place
-        waiting_.remove(waiting_.current());
     refresh();
 }
 

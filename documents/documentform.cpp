@@ -4,6 +4,7 @@
 #include "core/rules/context.h"
 #include "core/rules/numbering.h"
 #include "core/rules/rights.h"
+#include "core/rules/texts.h"
 #include "core/ui/amountbox.h"
 #include "core/ui/busy.h"
 #include "core/ui/dialogs.h"
@@ -258,6 +259,8 @@ QLayout* DocumentForm::buildBottom() {
     audit_ = placeAuditButton("审核通过(&T)", "btOK");
     connect(audit_, &QPushButton::clicked, this, [this] { post(Posting::Audit); });
     unaudit_ = placeAuditButton("取消审核(&Q)", "btNotOK");
+    unaudit_->setFocusPolicy(
+        Qt::TabFocus); // or a second Enter would take back what was just opened or posted
     connect(unaudit_, &QPushButton::clicked, this, [this] { post(Posting::Unaudit); });
     whenAudited_ << unaudit_;
     if (document_->kind.settledByOthers)
@@ -506,12 +509,13 @@ void DocumentForm::numberEdited() {
 }
 
 void DocumentForm::leaveNumberBox() {
-    if (document_->isOpen() || number_->text().isEmpty())
+    const QString typed = withoutFullWidth(number_->text()); // copied ones bring blanks and line ends along
+    if (document_->isOpen() || typed.isEmpty())
         return;
     const QSignalBlocker once(number_); // a question takes the focus from the box, which is left again then
     bool opens = false;
-    attempt(this, {}, [&] { opens = isNumberMeant(number_->text()); });
-    opens ? showDocument(number_->text()) : number_->clear();
+    attempt(this, {}, [&] { opens = isNumberMeant(typed); });
+    opens ? showDocument(typed) : number_->clear();
 }
 
 // A drug's code gets here easily, and would be the number of a new document.

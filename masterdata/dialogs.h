@@ -30,6 +30,7 @@ struct StockDrugChoice {
     QString priceColumn;  // of BM_YP, shown beside the stock
     QString documentKind; // "XSD", "BSD" …
     bool single = false;
+    bool disabled = false; // also drugs out of use, as long as there are any
 };
 QStringList ChooseStockDrugs(QWidget* owner, const StockDrugChoice& choice);
 

@@ -191,7 +191,7 @@ QString PurchaseDocument::copyWholesalerLines(const QJsonArray& sent, const QStr
             setQuantity(line, element.number("shl"));
             line.set("ZK", 100);
             line.set(lineRules().purchasePriceField, element.number("dj"));
-            refuse(CalcLineFromTrackedPrice("JJ", line, lineRules()));
+            refuse(CalcLineFromTrackedPrice("JJ", line, lineRules(element.number("dj"))));
             tie(line, wholesalerBill, bill);
             lineCopied(line, {}, {});
             completeLine(line, {});

@@ -13,6 +13,7 @@ static DocumentLayout describe() {
     addSettlementBoxes(layout, "入库人", "付");
     for (const char* price : {"PFJ", "LSJ", "HYJ"}) { // what it will sell for
         layout.column(price).times = "SL";
+        layout.column(price).takesSame = true; // the drug may have another price by now
         layout.sums << price;
     }
     layout.column("YXFL").kind = CellKind::Pick;

@@ -110,7 +110,7 @@ void PurchaseDocument::fieldChanged(const QString& field) {
         if (isFree(lines.at(i)))
             continue;
         lines.at(i).set("ZK", discount());
-        refuse(CalcLineFromTrackedPrice("ZK", lines.at(i), lineRules()));
+        refuse(CalcLineFromTrackedPrice("ZK", lines.at(i), lineRules(lines.at(i).number("YJ"))));
     }
     recalculateTotals();
 }
@@ -260,9 +260,7 @@ void PurchaseDocument::priceAtDiscount(const Row& line, double price) {
     for (const char* former : {"YJ", "YJ_HS"})
         line.set(former, QVariant());
     line.set("ZK", discount());
-    LineRules rules = lineRules();
-    if (price < 1) // it wasn't typed
-        rules.priceDecimals = std::max(rules.priceDecimals, 4);
+    const LineRules rules = lineRules(price);
     line.set(rules.purchasePriceField, price);
     refuse(CalcLineFromTrackedPrice("JJ", line, rules));
 }
@@ -338,8 +336,8 @@ void PurchaseDocument::cellChanged(const Row& line, const QString& field) {
     }
     if (!isQuantity && !amounts.contains(field))
         return;
-    const QString refusal =
-        isQuantity ? priceQuantity(line) : CalcPurchaseLineAmounts(field, line, lineRules());
+    const LineRules rules = field == "ZK" ? lineRules(line.number("YJ")) : lineRules();
+    const QString refusal = isQuantity ? priceQuantity(line) : CalcPurchaseLineAmounts(field, line, rules);
     recalculateTotals();
     refuse(refusal);
 }
@@ -421,7 +419,7 @@ void PurchaseDocument::priceImported(const Row& line, const RowView& drug) {
     line.set("ZK", discount());
     if (line.isEmpty("RT"))
         line.set("RT", importedTaxRate(line, taxRateOf(drug)));
-    refuse(CalcPurchaseLineAmounts(known, line, lineRules()));
+    refuse(CalcPurchaseLineAmounts(known, line, isPriced ? lineRules() : lineRules(line.number(known))));
     const bool isPriceTimesQuantity = total == 0 && !hasTax && amount == line.number("JE");
     if (!hasAmount || isPriceTimesQuantity)
         return;

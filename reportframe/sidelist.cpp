@@ -66,6 +66,8 @@ SideList::SideList(ReportList is) : is_(std::move(is)) {
         if (is_.searchesAtOnce)
             search_->waitsForEnter = [] { return false; };
         search_->changed = [this] {
+            if (std::exchange(wasChosen_, false) && search_->field() == "编码")
+                search_->setSearch("全部", search_->text()); // the next one may be sought by anything
             const QString before = key();
             read(above_);
             if (const RowView same = rows_.find({{is_.key, before}}); same && search_->text().isEmpty())
@@ -96,6 +98,7 @@ void SideList::choose(const QString& key) {
         show(is_.only(key));
         if (search_)
             search_->setSearch("编码", key);
+        wasChosen_ = true;
     } else if (const RowView row = rows_.find({{is_.key, key}})) {
         rows_.setCurrent(row);
     } else {

@@ -53,4 +53,5 @@ private:
     Dataset rows_;
     RowView above_;
     SearchRow* search_ = nullptr;
+    bool wasChosen_ = false; // by choose(), under its code
 };

@@ -4,6 +4,7 @@
 #include "core/rules/rounding.h"
 #include "core/ui/datagrid.h"
 #include "core/ui/dialogs.h"
+#include "core/ui/forms.h"
 #include "core/ui/messages.h"
 #include "core/ui/question.h"
 #include "masterdata/dialogs.h"
@@ -67,10 +68,6 @@ protected:
     }
 
 private:
-    static bool isAmount(const QString& typed) {
-        return !typed.isEmpty() && (typed.at(0).isDigit() || typed.at(0) == '.');
-    }
-
     void growWithScreen() {
         QFont larger = font();
         const double scale = std::clamp(screen()->size().width() / 1024.0, 1.0, 1.5);

@@ -190,7 +190,8 @@ QCheckBox* SalesForm::addSwitch(const QString& text, const QString& name, const 
 }
 
 void SalesForm::keepChoices() {
-    FormDM->DefaultIni.keep(code(), "LX", sales().options.type);
+    if (hasOtherRight("CanUsePFJ")) // the others have no choice
+        FormDM->DefaultIni.keep(code(), "LX", sales().options.type);
     for (auto [key, box] : switches_.asKeyValueRange())
         FormDM->DefaultIni.keep(code(), key, box->isChecked());
 }

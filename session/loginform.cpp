@@ -78,9 +78,11 @@ void TFormLogin::makeFields() {
     form->addRow("操作员：", user_);
     form->addRow("密　码：", password_);
     connect(user_->lineEdit(), &QLineEdit::textEdited, this, [this] { typed_ = true; });
+    connect(set_, &QComboBox::activated, this, [this] { chosen_ = true; });
     connect(user_, &QComboBox::activated, this, [this](int index) {
         const int set = set_->findData(logins_.value(index).second);
-        if (set >= 0 && !std::exchange(typed_, false)) // who types his name has chosen the account set before
+        if (set >= 0 && !std::exchange(typed_, false) &&
+            !chosen_) // who types his name has chosen the account set before
             set_->setCurrentIndex(set);
         focusAgain(password_); // not before the Enter that picked the name has been used up
     });

@@ -38,7 +38,8 @@ private:
     QPointer<QObject> attempt_; // at a server, still running
 
     QWidget* fields_;
-    bool typed_ = false; // the name, since one was picked
+    bool typed_ = false;  // the name, since one was picked
+    bool chosen_ = false; // the account set, by the user
     QComboBox* set_;
     QComboBox* user_;
     QLineEdit* password_;

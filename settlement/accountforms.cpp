@@ -119,6 +119,7 @@ AccountForm::AccountForm(const AccountKind& kind, QWidget* parent)
     : DepartmentForm(std::make_unique<AccountDocument>(kind),
                      kind.open ? incomeLayout(kind) : prepaidLayout(), parent) {
     offerAccounts();
+    grid()->typedInto = kind.open ? "JE" : "DTX";
     if (!kind.open)
         addAuditButton("摊销历程(&C)", "btJSLC", [this] { showAmortisations(); });
     refresh();

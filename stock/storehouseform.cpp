@@ -18,7 +18,8 @@ QStringList StorehouseForm::pickDrugs() {
     return ChooseStockDrugs(this, {.department = ours().stockDepartment(),
                                    .storehouse = ours().storehouse(),
                                    .priceColumn = shownPrice(),
-                                   .documentKind = ours().kind.code});
+                                   .documentKind = ours().kind.code,
+                                   .disabled = true});
 }
 
 void StorehouseForm::lineButton(const Row& line, const QString& field) {

@@ -21,6 +21,12 @@ struct TableInfo {
 
     const Column* column(QAnyStringView name) const;
     bool isKey(const QString& column) const { return key.contains(column, Qt::CaseInsensitive); }
+    // Lines are numbered anew when one is deleted: only with what it is about a number means the same line.
+    bool identifies(const QString& column) const {
+        return isKey(column) ||
+               (kind == "lines" &&
+                QStringList({"YPBM", "SCPH", "KMBM", "DJID", "DWBM"}).contains(column, Qt::CaseInsensitive));
+    }
 };
 
 // The schema of an account set, the same for both engines: what creates and upgrades databases and what knows

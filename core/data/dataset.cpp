@@ -664,13 +664,20 @@ void Dataset::apply(Transaction& transaction) {
 }
 
 // Finds a row by its stored key, and by the stored values of what changed: nobody else's work is overwritten.
+// A line doesn't go either once somebody else has entered an amount there.
 QString Dataset::conditionOf(int row, const TableInfo& table, QVariantList& values) const {
     QStringList parts;
     const auto changed = data_.old.value(row);
+    const bool removesLine = data_.states[row] == Deleted && table.kind == u"lines";
+    const auto counts = [&](int column) {
+        const Column& described = data_.columns[column];
+        if (changed.contains(column) || (removesLine && described.type == FieldType::Decimal))
+            return table.column(described.name) && !Limits::of(described).isRecounted;
+        return table.identifies(described.name);
+    };
     for (int column = 0; column < int(data_.columns.size()); ++column) {
         const Column& described = data_.columns[column];
-        if (described.type == FieldType::Blob ||
-            !(changed.contains(column) ? bool(table.column(described.name)) : table.isKey(described.name)))
+        if (described.type == FieldType::Blob || !counts(column))
             continue;
         const QVariant stored = changed.contains(column) ? changed.value(column) : valueOf(row, column);
         if (stored.isNull()) {

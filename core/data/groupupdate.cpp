@@ -44,6 +44,12 @@ int updateGroup(Database& server, const TableInfo& table, const QStringList& fie
         add(part, part, [&](const RowView& row) { return row.value(part); });
         conditions << QString("T.%1 = V.%1").arg(part);
     }
+    for (const Column& column : table.columns)
+        if (const QString& field = column.name; table.identifies(field) && !table.isKey(field) &&
+                                                !fields.contains(field) && rows.first().has(field)) {
+            add("old_" + field, field, [&](const RowView& row) { return row.value(field); });
+            conditions << QString("T.%1 is not distinct from V.old_%1").arg(field);
+        }
     for (const QString& field : fields) {
         add("new_" + field, field, [&](const RowView& row) { return row.value(field); });
         add("old_" + field, field, [&](const RowView& row) { return row.stored(field); });

@@ -33,6 +33,7 @@ Limits::Limits(const QString& text) {
         isPast |= part == u"past";
         isFilled |= part == u"filled";
         isPlain |= part == u"plain";
+        isRecounted |= part == u"recounted";
         if (part.startsWith(u'~'))
             sign = part.mid(1);
         if (part.startsWith(QStringLiteral("0~"))) {

@@ -15,6 +15,7 @@ class RowView;
 //   until    a day, or a text without digits such as 长期
 //   past     no day after today
 //   filled   a value, and not only blanks
+//   recounted  a sum that is reckoned anew before it matters: two users may change it at once
 //   plain    a code, a number or a batch: what the input method writes in full width is meant as ASCII
 struct Limits {
     explicit Limits(const QString& text = {});
@@ -25,7 +26,8 @@ struct Limits {
     QString other;          // the field that ends the range
     bool isBetween = false; // 0 and that field
     QString sign;           // the field that has it
-    bool isSoon = false, isPast = false, isUntil = false, isFilled = false, isPlain = false;
+    bool isSoon = false, isPast = false, isUntil = false, isFilled = false, isPlain = false,
+         isRecounted = false;
 };
 
 // "" or the refusal to show for a text that the column can't hold.

@@ -182,6 +182,13 @@ LineRules lineRules() {
             .salesPriceField = FormDM->SalesPriceField};
 }
 
+LineRules lineRules(double price) {
+    LineRules rules = lineRules();
+    if (price < 1)
+        rules.priceDecimals = std::max(rules.priceDecimals, 4);
+    return rules;
+}
+
 QString CalcLineFromTrackedPrice(const QString& kind, const Row& row, const LineRules& rules) {
     if (kind == "JJ")
         return CalcPurchaseLineAmounts(rules.purchasePriceField, row, rules);

@@ -12,7 +12,8 @@ struct LineRules {
     bool tracksTaxedPrice() const { return salesPriceField.endsWith("_HS"); } // as it stands on the tags
     bool tracksTaxedCost() const { return purchasePriceField.endsWith("_HS"); }
 };
-LineRules lineRules(); // as the account set has them now
+LineRules lineRules();             // as the account set has them now
+LineRules lineRules(double price); // for one that wasn't typed: that of a gram has more decimals
 
 // Each of these takes the field that has changed and brings the rest of the line in line with it. They answer
 // "" or the refusal to show for a value that got too large; that value is then 0.

@@ -14,6 +14,10 @@ public:
         isFirstClick_ = true;
         setModified(false); // what was typed before has been stored
     }
+    void expectAnother() { // typed next, or after a click
+        selectAll();
+        expectFirstClick();
+    }
 
 protected:
     void focusInEvent(QFocusEvent* event) override {
@@ -45,8 +49,8 @@ public:
 // What is typed next takes the place of what the box holds, also after a click.
 inline void focusWhole(QWidget* box) {
     box->setFocus();
-    if (auto* edit = qobject_cast<QLineEdit*>(box))
-        edit->selectAll();
     if (auto* whole = dynamic_cast<WholeBox*>(box))
-        whole->expectFirstClick();
+        whole->expectAnother();
+    else if (auto* edit = qobject_cast<QLineEdit*>(box))
+        edit->selectAll();
 }

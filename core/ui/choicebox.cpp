@@ -112,6 +112,10 @@ QString ChoiceBox::chosen() const {
     return index < 0 ? text : itemData(index).toString();
 }
 
+QString ChoiceBox::unknown() const {
+    return sinceTyped_.isValid() && findText(typed_, Qt::MatchStartsWith) < 0 ? typed_ : QString();
+}
+
 void ChoiceBox::finishEntry() {
     sinceTyped_.invalidate();
     const QString now = chosen();

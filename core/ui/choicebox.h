@@ -18,6 +18,7 @@ public:
     void setValue(const QString& value);
     void setName(const QString& name); // of such a value
     QString chosen() const;            // what the box shows now, before it counts
+    QString unknown() const;           // what was typed last, if no choice begins like it
     void finishEntry();
 
 signals:

@@ -214,13 +214,24 @@ void DataGrid::setFilter(const std::function<bool(const RowView&)>& accepts) {
         rows_->setCurrent(rows_->at(0));
 }
 
-void DataGrid::renew(const std::function<void()>& read) {
+void DataGrid::renew(const std::function<void()>& read, const QStringList& key) {
     const QString field = sortField_;
-    const int first = verticalScrollBar()->value();
+    const int first = verticalScrollBar()->value(), place = currentPosition();
+    QList<Dataset::Key> near; // the current row, and the next one
+    for (int i = place; !key.isEmpty() && i >= 0 && i < std::min(place + 2, rows_->count()); ++i) {
+        near.emplaceBack();
+        for (const QString& column : key)
+            near.last().append({column, rows_->at(i).value(column)});
+    }
     read();
     if (!field.isEmpty()) {
         rows_->sort(field, descending_);
         sortField_ = field;
+    }
+    if (!near.isEmpty()) {
+        const auto stayed =
+            std::ranges::find_if(near, [&](const auto& row) { return bool(rows_->find(row)); });
+        stayed == near.end() ? rows_->setCurrentAt(place) : rows_->setCurrent(rows_->find(*stayed));
     }
     verticalScrollBar()->setValue(first);
     showCell();
@@ -782,6 +793,8 @@ void DataGrid::pressButton() {
         if (rows_ && !(row == before) && rows_->positionOf(row) >= 0 && row.isEmpty(beginsRow)) {
             rows_->remove(row); // nothing was picked for it
             rows_->setCurrent(before);
+            if (moved)
+                attempt(this, {}, moved);
         }
     }
 }
@@ -897,7 +910,7 @@ void DataGrid::keyPressEvent(QKeyEvent* event) {
     if (event->matches(QKeySequence::Paste)) {
         const QString pasted = QGuiApplication::clipboard()->text().section('\n', 0, 0).trimmed();
         if (!pasted.isEmpty())
-            leaveLocked();
+            leaveLocked(pasted);
         return typeInto(pasted);
     }
     if (multiSelect_ && event->matches(QKeySequence::SelectAll)) {
@@ -919,11 +932,11 @@ void DataGrid::keyPressEvent(QKeyEvent* event) {
     const QString text = erases ? QString() : event->text();
     if (!text.trimmed().isEmpty() && text.at(0).isPrint() && position >= 0 && column_ < columns_.size()) {
         // Who types a number on a price that he may not change means the price, unless it is a scan.
-        if ((text.at(0).isDigit() || text == ".") && !canEdit(column_) && columns_[column_].is.editable &&
+        if (isAmount(text) && !canEdit(column_) && columns_[column_].is.editable &&
             columns_[column_].data.isNumber() && canEdit(indexOf(beginsRow)))
             unread_ = text == "." ? QString() : unread + text;
         else
-            leaveLocked();
+            leaveLocked(text);
     }
     if (!canEdit(column_) || isCheck || (!erases && (text.isEmpty() || !text.at(0).isPrint())))
         return event->ignore();
@@ -933,9 +946,11 @@ void DataGrid::keyPressEvent(QKeyEvent* event) {
 }
 
 // Dropped in a cell that takes no text, what begins a row would leave its Enter and quantity to this one.
-void DataGrid::leaveLocked() {
-    if (const int meant = indexOf(typedInto.isEmpty() ? beginsRow : typedInto);
-        !canEdit(column_) && canEdit(meant))
+void DataGrid::leaveLocked(const QString& typed) {
+    const RowView row = std::as_const(*rows_).current();
+    const bool completes = isAmount(typed) && row && !row.isEmpty(beginsRow) && row.number(typedInto) == 0;
+    const bool beginsAnother = typedInto.isEmpty() || (!beginsRow.isEmpty() && !completes);
+    if (const int meant = indexOf(beginsAnother ? beginsRow : typedInto); !canEdit(column_) && canEdit(meant))
         column_ = meant;
 }
 
@@ -1000,7 +1015,7 @@ void DataGrid::inputMethodEvent(QInputMethodEvent* event) {
     if (!editor_) {
         if (!composes && event->commitString().isEmpty())
             return event->ignore();
-        leaveLocked();
+        leaveLocked(event->commitString());
         const QScopedValueRollback keepsFocus(composing_, true);
         typeInto({});
     }
@@ -1135,6 +1150,8 @@ void DataGrid::mouseDoubleClickEvent(QMouseEvent* event) {
         mousePressEvent(event); // a quick second click sorts or counts again
         return;
     }
+    if (!(rows_->at(position) == chosenRow_))
+        return; // the first click was for a list, a message or an icon that lay here
     if (columns_[column].is.kind == CellKind::Check && canEdit(column))
         toggle();
     else if (activated)

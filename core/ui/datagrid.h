@@ -80,7 +80,8 @@ public:
     // What is typed or picked for this column goes on a new row, unless the user chose to replace what is
     // there.
     QString beginsRow;
-    // Where what is typed on a cell that takes no text goes; empty: to beginsRow.
+    // Where what is typed on a cell that takes no text goes; empty: to beginsRow. With both, an amount that
+    // the row still lacks goes there.
     QString typedInto;
     // An invalid colour stands for the usual one.
     std::function<QColor(const RowView& row, const QString& field)> cellColour;
@@ -94,8 +95,9 @@ public:
     void setSortable(bool sortable); // by a click on the title; preset for grids without editable columns
     // Shows only some of its rows, in the order that a click on a title has given them.
     void setFilter(const std::function<bool(const RowView& row)>& accepts);
-    // Reads the rows anew: they stay sorted and scrolled as the user has left them.
-    void renew(const std::function<void()>& read);
+    // Reads the rows anew: they stay sorted and scrolled as the user has left them. With a key the current
+    // row stays it, or else the one that has taken its place.
+    void renew(const std::function<void()>& read, const QStringList& key = {});
     void setMultiSelect(bool multiSelect); // Ctrl, Shift and Space select more rows
     QList<Row> selectedRows();             // the current row when none is selected
     void setFrozenColumns(int count);
@@ -195,7 +197,7 @@ private:
 
     void openEditor(const QString* text = nullptr);
     void typeInto(const QString& text);
-    void leaveLocked();
+    void leaveLocked(const QString& typed);
     void beginRow(); // for what is entered into beginsRow, unless the user chose to replace what is there
     QWidget* listEditor(const Shown& column, const QString* text);
     QWidget* textEditor(const Shown& column, const QString* text);

@@ -92,6 +92,10 @@ QString readEntry(const Column& column, int decimals, const QString& caption, co
         return date.toString(Qt::ISODate);
     }
 
+    static const QRegularExpression copied(
+        R"(^¥?([+-]?(?:\d{1,3}(?:,\d{3})+|\d+)(?:\.\d+)?)$)"); // from a workbook
+    if (const auto amount = copied.match(plain); amount.hasMatch())
+        plain = amount.captured(1).remove(',');
     QString refusal = column.type == FieldType::Decimal ? CheckDecimalText(plain, caption, decimals)
                                                         : CheckIntegerText(plain, caption);
     if (refusal.isEmpty())

@@ -34,9 +34,7 @@ protected:
             return false;
         const auto& key = *static_cast<QKeyEvent*>(event);
         if (!isEnter(key)) {
-            const bool isCommand = key.modifiers() & (Qt::ControlModifier | Qt::AltModifier);
-            if (const QString text = key.text(); !isCommand && !text.trimmed().isEmpty() && text[0].isPrint())
-                isTyped_ = true;
+            isTyped_ = isTyped_ || isText(key);
             return false;
         }
         const bool isTyped = std::exchange(isTyped_, false); // it was meant for another place
@@ -45,7 +43,7 @@ protected:
         if (!focus || focus == watched || except_.contains(focus))
             return false;
         if (auto* button = qobject_cast<QAbstractButton*>(focus); button && !button->isCheckable()) {
-            if (!isTyped)
+            if (!isTyped && !key.isAutoRepeat()) // held down, it only moves on
                 button->click();
             return true;
         }
@@ -91,6 +89,16 @@ private:
 
 bool isEnter(const QKeyEvent& event) {
     return event.key() == Qt::Key_Return || event.key() == Qt::Key_Enter;
+}
+
+bool isText(const QKeyEvent& event) {
+    const QString text = event.text();
+    return !(event.modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier)) &&
+           !text.trimmed().isEmpty() && text.at(0).isPrint();
+}
+
+bool isAmount(const QString& typed) {
+    return !typed.isEmpty() && (typed.at(0).isDigit() || typed.at(0) == '.');
 }
 
 // Also one that was never shown. The frame of a window on the desk closes after what is in it.
@@ -162,10 +170,8 @@ bool finishEntry(QWidget* window) {
         choice->finishEntry();
     const bool isDone = date ? date->finishEntry() : Silence::isKept() || finishPlainBox(focus);
     // What is typed after a command is another entry.
-    if (auto* whole = dynamic_cast<WholeBox*>(focus); whole && isDone && !Silence::isKept()) {
-        whole->selectAll();
-        whole->expectFirstClick();
-    }
+    if (auto* whole = dynamic_cast<WholeBox*>(focus); whole && isDone && !Silence::isKept())
+        whole->expectAnother();
     return isDone;
 }
 

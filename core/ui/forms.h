@@ -7,6 +7,8 @@ class QKeyEvent;
 class QWidget;
 
 bool isEnter(const QKeyEvent& event); // either of the two keys
+bool isText(const QKeyEvent& event);  // a key that writes something, and is no command
+bool isAmount(const QString& typed);  // or the beginning of one
 // Whether the user left the box for another, and didn't open its list, turn to another program or close the
 // window.
 bool isLeaving(const QWidget* box, const QFocusEvent& event);

@@ -39,8 +39,10 @@ public:
 
     int styleHint(StyleHint hint, const QStyleOption* option, const QWidget* widget,
                   QStyleHintReturn* data) const override {
-        if (hint == SH_ComboBox_Popup)
-            return 0; // a list under the box, not a menu over it
+        if (hint == SH_ComboBox_Popup) // a list under the box, not a menu over it
+            return 0;
+        if (hint == SH_ComboBox_AllowWheelScrolling) // would change what isn't looked at
+            return 0;
         return QProxyStyle::styleHint(hint, option, widget, data);
     }
 };

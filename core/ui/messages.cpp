@@ -9,24 +9,29 @@
 #include "core/ui/question.h"
 
 #include <QAbstractButton>
+#include <QElapsedTimer>
 #include <QKeyEvent>
 
 namespace {
 
-// A scanner types digits and Enter whatever is on the screen. That answers no question, and what was scanned
-// meanwhile must not pass unnoticed.
+// A scanner types digits and Enter whatever is on the screen, and a user in a hurry types on. That answers no
+// question, and what was typed meanwhile must not pass unnoticed.
 class ScanGuard : public QObject {
 public:
+    ScanGuard() { sinceKey_.start(); }
+
     bool eventFilter(QObject*, QEvent* event) override {
         if (event->type() != QEvent::KeyPress)
             return false;
         const auto& key = *static_cast<QKeyEvent*>(event);
-        if (!isEnter(key))
-            return scanning_ = key.text().size() == 1 && key.text()[0].isDigit();
-        return std::exchange(scanning_, false);
+        const bool typesOn = sinceKey_.restart() < 400; // milliseconds
+        if (isEnter(key))
+            return std::exchange(scanning_, false);
+        return scanning_ = isText(key) && (key.text().at(0).isDigit() || typesOn);
     }
 
 private:
+    QElapsedTimer sinceKey_;
     bool scanning_ = false;
 };
 
@@ -42,9 +47,13 @@ QMessageBox::StandardButton show(QMessageBox& box, QMessageBox::StandardButton p
         button->installEventFilter(&guard);
     if (preset != QMessageBox::NoButton)
         box.setDefaultButton(preset);
-    if (const QStringList lines = box.text().split('\n');
-        lines.size() > 25) // or the buttons leave the screen
-        box.setText((lines.first(16) << QString("……(共%1行)").arg(lines.size()) << lines.last(6)).join('\n'));
+    QStringList lines = box.text().split('\n'); // as many as leave the buttons on the screen
+    for (QString& line : lines)
+        if (line.size() > 240)
+            line = line.left(150) + "……(中间略)……" + line.right(60);
+    if (lines.size() > 25)
+        lines = lines.first(16) << QString("……(共%1行)").arg(lines.size()) << lines.last(6);
+    box.setText(lines.join('\n'));
     return QMessageBox::StandardButton(box.exec());
 }
 

@@ -4,6 +4,7 @@
 #include "core/rules/texts.h"
 #include "core/ui/amountbox.h"
 #include "core/ui/datagrid.h"
+#include "core/ui/forms.h"
 #include "core/ui/messages.h"
 
 #include <QAbstractButton>
@@ -84,8 +85,7 @@ void SearchRow::searched() {
 void SearchRow::finishEntry() {
     if (typing_.isActive())
         report();
-    text_->selectAll();
-    text_->expectFirstClick();
+    text_->expectAnother();
 }
 
 void SearchRow::report() {
@@ -121,9 +121,7 @@ bool SearchRow::eventFilter(QObject* watched, QEvent* event) {
         qobject_cast<QTreeWidget*>(watched) || qobject_cast<QAbstractButton*>(QApplication::focusWidget());
     if (!isBeside && (!list->hasFocus() || std::ranges::any_of(list->columns(), &GridColumn::editable)))
         return false;
-    const auto& key = static_cast<const QKeyEvent&>(*event);
-    const bool isCommand = key.modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier);
-    if (isCommand || key.text().trimmed().isEmpty() || !key.text().at(0).isPrint())
+    if (!isText(*static_cast<QKeyEvent*>(event)))
         return false;
     text_->setFocus();
     text_->selectAll();

@@ -4,6 +4,7 @@
 #include "core/rules/rounding.h"
 #include "core/ui/datagrid.h"
 #include "core/ui/dialogs.h"
+#include "core/ui/forms.h"
 #include "core/ui/messages.h"
 #include "documents/dialogs/dialogs.h"
 #include "masterdata/dialogs.h"
@@ -71,10 +72,8 @@ public:
 protected:
     // An amount typed once the cursor is on the button: it is corrected.
     void keyPressEvent(QKeyEvent* event) override {
-        const QString typed = event->text();
         const QWidget* focus = focusWidget();
-        if (typed.isEmpty() || !(typed.at(0).isDigit() || typed.at(0) == '.') || focus == grid_ ||
-            grid_->isAncestorOf(focus))
+        if (!isAmount(event->text()) || focus == grid_ || grid_->isAncestorOf(focus))
             return QDialog::keyPressEvent(event);
         grid_->focusCell("JSJE");
         QCoreApplication::sendEvent(grid_, event);

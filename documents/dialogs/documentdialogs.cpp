@@ -213,6 +213,8 @@ void SearchInDocument(QWidget* owner, Dataset& lines,
     for (const char* field : {"SCPH", "SL", "SPSL"})
         if (lines.has(field))
             list.columns << GridColumn{.field = field, .width = 80};
+    if (lines.has("YPTM")) // found by it, but it isn't shown
+        list.columns << GridColumn{.field = "YPTM", .visible = false};
 
     // Lines don't keep the initials of their drugs.
     QHash<QString, QString> initials;

@@ -73,6 +73,7 @@ public:
         resize(sizeHint().width(), 440);
         scan_->setFocus();
         showCodes();
+        before_ = shown_.count();
     }
 
     // What the codes say about an incoming line.
@@ -85,7 +86,8 @@ public:
         }
         if (!incoming_)
             return;
-        line_.set("SL", shown_.count());
+        if (shown_.count() != before_) // who has only looked changes nothing
+            line_.set("SL", shown_.count());
         if (!batch_.batch.isEmpty())
             line_.set("SCPH", batch_.batch);
         if (batch_.produced.isValid())
@@ -202,6 +204,7 @@ private:
     Dataset& codes_;
     const bool incoming_;
     Dataset shown_;
+    qsizetype before_ = 0; // codes, when it was opened
     BridgeBatch batch_;
     bool bridgeAnswers_ = true;
     QLineEdit* scan_;

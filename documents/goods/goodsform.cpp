@@ -221,6 +221,7 @@ void GoodsForm::runCommand(int command) {
         const QString column = grid()->currentField();
         const bool corrects = grid()->takesNumber(); // one price after the other
         canEdit() ? edit(search) : search(); // which goes on to the quantity of the drug that was found
+        showCurrentLine();
         if (corrects)
             grid()->setCurrentField(column);
     } else if (const Row line = document().lines.current();

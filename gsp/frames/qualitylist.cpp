@@ -343,26 +343,11 @@ void QualityList::search() {
 void QualityList::searchAgain(const QVariant& key) {
     if (missingFilter())
         return;
-    const int place = rows_.positionOf(rows_.current());
-    const RowView neighbour = std::as_const(rows_).at(place + 1);
-    const QVariant next = neighbour ? neighbour.value(kind_.key) : QVariant(),
-                   here = rows_.current() ? rows_.current().value(kind_.key) : QVariant();
-    bool isGone = false;
-    grid_->renew([&] {
-        search();
-        if (key.toString().isEmpty())
-            rows_.setCurrentAt(rows_.count() - 1);
-        else if (const Row same = rows_.find({{kind_.key, key}}))
-            rows_.setCurrent(same);
-        else if (const Row stayed = here.isValid() ? rows_.find({{kind_.key, here}}) : Row())
-            rows_.setCurrent(stayed);
-        else if (const Row after = next.isValid() ? rows_.find({{kind_.key, next}}) : Row())
-            rows_.setCurrent(after);
-        else
-            isGone = true;
-    });
-    if (isGone)
-        rows_.setCurrentAt(place);
+    grid_->renew([this] { search(); }, {kind_.key});
+    if (key.toString().isEmpty())
+        rows_.setCurrentAt(rows_.count() - 1);
+    else if (const Row wanted = rows_.find({{kind_.key, key}}))
+        rows_.setCurrent(wanted);
     currentChanged();
 }
 
@@ -464,6 +449,10 @@ void QualityList::add() {
     const QVariant here = rows_.current() ? rows_.current().value(kind_.key) : QVariant();
     const QVariant added = kind_.add(this);
     searchAgain(added.toString().isEmpty() ? here : added);
+    if (!added.toString().isEmpty() && !rows_.find({{kind_.key, added}})) {
+        rows_.setCurrent(RowView()); // or the next command would mean another one
+        currentChanged();
+    }
 }
 
 void QualityList::edit() {

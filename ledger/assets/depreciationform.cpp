@@ -208,12 +208,12 @@ void DepreciationForm::load(const QDate& first) {
     if (view_.entersWork && first <= FormDM->BusinessDate && month.stored().isEmpty())
         month.generate();
     month.renew();
-    const int place = rows_.positionOf(rows_.current());
-    grid_->renew([&] {
-        rows_ = month.stored();
-        filter();
-    });
-    rows_.setCurrentAt(place);
+    grid_->renew(
+        [&] {
+            rows_ = month.stored();
+            filter();
+        },
+        {"FaCode"});
 }
 
 void DepreciationForm::filter() {

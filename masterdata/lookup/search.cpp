@@ -102,7 +102,7 @@ static Dataset findDrugs(Condition condition, const DrugSearch& how, const QStri
     return FormDM->MainConnection->select(
         QString(
             "select %1 from BM_YP Y where BM in (select BM from BM_YP Y where %2 order by LB, BM limit 200) "
-            "order by LB, BM")
+            "order by QY_FLAG desc, LB, BM")
             .arg(columns, condition.sql),
         values + condition.values, "BM_YP");
 }
@@ -146,9 +146,11 @@ Dataset FindPartners(const QString& text, const PartnerSearch& how) {
     }
     if (!how.disabled)
         condition.sql += " and QY_FLAG = 'T'";
-    return FormDM->MainConnection->select("select * from BM_WLDW where " + condition.sql +
-                                              " order by case when BM = ? then 0 else 1 end, BM limit 200",
-                                          condition.values + QVariantList{text}, "BM_WLDW");
+    return FormDM->MainConnection->select(
+        "select * from BM_WLDW where " + condition.sql +
+            " order by case when BM = ? then 0 else 1 end, QY_FLAG desc, BM "
+            "limit 200",
+        condition.values + QVariantList{text}, "BM_WLDW");
 }
 
 static Dataset firstPartner(int type, const QVariantList& made) {

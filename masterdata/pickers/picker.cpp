@@ -71,7 +71,7 @@ QLayout* Picker::makeSearch() {
         field_->setFocusPolicy(Qt::ClickFocus);
         connect(field_, &QComboBox::activated, this, [this] {
             search();
-            text_->setFocus();
+            focusWhole(text_);
         });
         row->addWidget(field_);
     }
@@ -103,6 +103,7 @@ QWidget* Picker::makeGrid() {
             tick(row, true);
         accept();
     };
+    grid_->viewport()->installEventFilter(this);
     return grid_;
 }
 
@@ -149,6 +150,7 @@ QWidget* Picker::besideTree(QWidget* grid) {
     root->setExpanded(true);
     tree_->setCurrentItem(root);
     connect(tree_, &QTreeWidget::currentItemChanged, this, [this] { search(); });
+    tree_->viewport()->installEventFilter(this);
 
     auto* splitter = new QSplitter;
     splitter->addWidget(tree_);
@@ -234,19 +236,21 @@ bool Picker::catchUp() {
 
 void Picker::accept() {
     if (catchUp() && FormDM->ForcePage)
-        return;
+        return text_->selectAll();
     if (!list_.several && !rows_.current())
-        return;
+        return text_->selectAll();
     // Who has taken away all that was ticked means none.
     if (list_.several && ticked_.isEmpty() && (!list_.currentCounts || list_.ticked.isEmpty())) {
         if (!list_.currentCounts || !rows_.current())
-            return;
+            return text_->selectAll();
         ticked_ << rows_.current().text(list_.key);
     }
     QDialog::accept();
 }
 
 bool Picker::eventFilter(QObject* watched, QEvent* event) {
+    if (watched != text_ && event->type() == QEvent::MouseButtonRelease)
+        text_->selectAll(); // the next name takes the place of this one
     if (watched != text_ || event->type() != QEvent::KeyPress)
         return QDialog::eventFilter(watched, event);
     switch (static_cast<QKeyEvent*>(event)->key()) {

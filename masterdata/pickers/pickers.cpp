@@ -29,6 +29,10 @@ RowView chooseResult(QWidget* owner, const Dataset& found, PickerList list) {
         return RowView(&found, list.all.at(0).id());
     if (list.all.isEmpty())
         return {};
+    if (found.count() == pickerLimit) { // nobody finds the others by typing on here
+        list.whenEmpty = QString("只找到前%1条，没有时请取消后多输入几个字").arg(pickerLimit);
+        list.caption += "－" + list.whenEmpty;
+    }
     Picker picker(owner, std::move(list));
     return picker.choose() ? RowView(&found, picker.row().id()) : RowView();
 }
@@ -81,8 +85,8 @@ PickerList drugList(const QString& name, const QString& caption) {
 }
 
 // Condition on BM_YP for what the picker's boxes say.
-Condition drugCondition(const PickerSearch& search) {
-    Condition where{"QY_FLAG = 'T'", {}};
+Condition drugCondition(const PickerSearch& search, bool disabledToo = false) {
+    Condition where{disabledToo ? "1 = 1" : "QY_FLAG = 'T'", {}};
     if (!hasOtherRight("SEE_ALL_YP"))
         where.sql += " and BJ <> '*'";
     if (!search.category.isEmpty()) {
@@ -142,7 +146,7 @@ QStringList ChooseStockDrugs(QWidget* owner, const StockDrugChoice& choice) {
         list.columns.insert(4, {.field = price, .width = 70});
     list.several = !choice.single;
     list.find = [choice, price](const PickerSearch& search) {
-        const Condition where = drugCondition(search);
+        const Condition where = drugCondition(search, choice.disabled);
         // What isn't there can be ordered, and what is reserved can be sold.
         const bool isOrder = choice.documentKind == "XDD";
         const QString inStock =

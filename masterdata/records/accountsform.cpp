@@ -158,6 +158,7 @@ std::optional<CodeName> ChooseLeafAccount(QWidget* owner, const QString& account
     PickerList list{.name = "TFormChoiceKM",
                     .caption = "<<会计科目>>选择",
                     .columns = {{.field = "BM", .width = 150}, {.field = "QC", .width = 380}},
+                    .prompt = "编码或名称",
                     .search = name,
                     .categories = FormDM->MainConnection->select(
                         "select BM, MC, FL from BM_KM where FL = '*' order by BM", {}, "BM_KM")};

@@ -49,7 +49,7 @@ RecordList::RecordList(RecordListKind kind, QWidget* parent)
 void RecordList::makeRecordCommands() {
     if (kind_.add)
         commands_->add("tbAdd", "list-add", "新增[&A]", [this] {
-            run([this] { return kind_.add(this, tree_ ? tree_->group() : QString()); });
+            run([this] { return kind_.add(this, tree_ ? tree_->group() : QString()); }, true);
         });
     if (kind_.edit)
         commands_->add("tbEdit", "document-edit", "修改[&M]", [this] {
@@ -59,7 +59,7 @@ void RecordList::makeRecordCommands() {
     if (kind_.copy)
         commands_->add("tbCopy", "edit-copy", "复制[&C]", [this] {
             if (current())
-                run([this] { return kind_.copy(this, currentKey()); });
+                run([this] { return kind_.copy(this, currentKey()); }, true);
         });
     if (kind_.remove)
         commands_->add("tbDelete", "list-remove", "删除[&D]", [this] {
@@ -189,18 +189,15 @@ void RecordList::search(const QString& text) {
 // The next one takes the place of a record that has left the list: a command given again would mean the
 // first.
 void RecordList::refresh(const QString& key) {
-    const int here = current() ? rows_.positionOf(current()) : 0;
-    const int next = here + 1 < rows_.count() ? here + 1 : here - 1;
-    const QString former = currentKey(), nextKey = next < 0 ? QString() : rows_.at(next).text(kind_.key);
     if (tree_)
         tree_->refresh(); // the records may be its groups, as departments are
     if (kind_.renew)
         kind_.renew(*grid_);
     grid_->renew(
-        [&] { goToPage(key.isEmpty() ? pager_->page() : pager_->pageOf(query(kind_.columns), key)); });
-    for (const QString& shown : {key, former, nextKey})
-        if (const RowView row = std::as_const(rows_).find({{kind_.key, shown}}); !shown.isEmpty() && row)
-            return rows_.setCurrent(row);
+        [&] { goToPage(key.isEmpty() ? pager_->page() : pager_->pageOf(query(kind_.columns), key)); },
+        {kind_.key});
+    if (const RowView wanted = std::as_const(rows_).find({{kind_.key, key}}); !key.isEmpty() && wanted)
+        rows_.setCurrent(wanted);
 }
 
 // --- commands
@@ -209,9 +206,17 @@ QString RecordList::currentKey() const {
     return current() ? current().text(kind_.key) : QString();
 }
 
-void RecordList::run(const std::function<QString()>& command) {
-    if (const QString key = command(); !key.isEmpty())
-        refresh(key);
+void RecordList::run(const std::function<QString()>& command, bool adds) {
+    const QString key = command();
+    if (key.isEmpty())
+        return;
+    refresh(key);
+    if (!adds || currentKey() == key)
+        return;
+    search_->setText({}); // others were sought, or shown: the next command would mean one of them
+    if (tree_)
+        tree_->openGroup({});
+    refresh(key);
 }
 
 QList<GridColumn> RecordList::exportedColumns() const {

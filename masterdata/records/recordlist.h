@@ -69,7 +69,7 @@ private:
     void showFirstPage(); // of what the boxes ask for
     void goToPage(int page);
     QString currentKey() const; // "" without a row
-    void run(const std::function<QString()>& command);
+    void run(const std::function<QString()>& command, bool adds = false);
     QList<GridColumn> exportedColumns() const;
 
     const RecordListKind kind_;

@@ -148,8 +148,12 @@ private:
 
     // What is done next is for the same member.
     void reload(int page, const QString& next = {}) {
-        const QString former = currentMember();
-        const int place = members_.rows.positionOf(members_.rows.current());
+        grid->renew([&] { loadFor(page, next); }, {"BM"});
+        if (const Row wanted = members_.rows.find({{"BM", next}}); wanted && !next.isEmpty())
+            members_.rows.setCurrent(wanted);
+    }
+
+    void loadFor(int page, const QString& next) {
         load(page);
         if (!next.isEmpty() && !members_.rows.find({{"BM", next}})) { // others were sought, or shown
             tree_->openGroup({});
@@ -159,10 +163,6 @@ private:
             load(1);
             search_->setSearch("全部", next); // the next one may be sought by anything
         }
-        members_.rows.setCurrentAt(place); // should he have left the list
-        for (const QString& member : {former, next})
-            if (const Row again = members_.rows.find({{"BM", member}}); again && !member.isEmpty())
-                members_.rows.setCurrent(again);
     }
 
     void issueCard(QWidget* owner, const QString& member) {
@@ -171,11 +171,9 @@ private:
                 FormDM->MainConnection->value("select KHBM from HY_CARD where CARD = ?", {card}).toString();
     }
 
-    // Who isn't, would be entered once more with his card.
-    bool isStored() {
-        const auto isNew = [this] { return members_.rows.current() && members_.rows.current().isNew(); };
-        return !isNew() || (offerSaving() && !isNew());
-    }
+    // Who isn't, would be entered once more with his card, and what is unsaved would keep his new balance
+    // from being read.
+    bool isStored() { return offerSaving() && !(members_.rows.current() && members_.rows.current().isNew()); }
 
     void arrange() {
         days_->setObjectName("Edit_Birthdy_Alert_Dates");

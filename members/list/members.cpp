@@ -190,7 +190,11 @@ std::function<void(const Row&)> MemberRows::completion(const QString& category) 
             row.set("LB", category);
         requireMemberCategory(row.text("LB"));
         static const QRegularExpression parted("^(1\\d\\d)[\\s-](\\d{4})[\\s-](\\d{4})$"); // "139 1234 5678"
-        row.set("SJ", row.text("SJ").replace(parted, "\\1\\2\\3"));
+        for (const char* number : {"DH", "SJ"})
+            row.set(number, row.text(number).replace(parted, "\\1\\2\\3"));
+        static const QRegularExpression mobile("^1\\d{10}$");
+        if (row.isEmpty("SJ") && mobile.match(row.text("DH")).hasMatch()) // many lists call it 电话
+            row.set("SJ", row.text("DH"));
         refuse(knownElsewhere(row));
         const QStringList signs = signsOf(row);
         for (const QString& sign : signs)

@@ -4,6 +4,7 @@
 #include "core/rules/rights.h"
 #include "core/rules/rounding.h"
 #include "core/rules/texts.h"
+#include "documents/booking.h"
 #include "documents/document.h"
 #include "documents/goods/sellingprices.h"
 #include "documents/rowsbykey.h"
@@ -21,7 +22,12 @@ void saveForDepartment(Transaction& transaction, Dataset drugs, const QString& d
             if (const double before = drug.stored(price).toDouble(); drug.number(price) != before)
                 changes << PriceChange{i, drug.text("BM"), price, before, drug.number(price)};
         }
-    changeSellingPrices(transaction, department, changes);
+    try {
+        changeSellingPrices(transaction, department, changes);
+    } catch (const LineRefusal& refusal) { // typed again, it would be refused again
+        throw Failure(QString(refusal.text())
+                          .replace("请重新录入该行", "请先改回原来的价格，保存其它的修改后再[汇总]"));
+    }
 }
 
 void saveForAll(Transaction& transaction, Dataset& drugs) {

@@ -24,7 +24,8 @@ TFormCG_THD::TFormCG_THD(QWidget* parent)
 }
 
 QStringList TFormCG_THD::pickDrugs() {
-    return ChooseStockDrugs(this, {.department = goods().stockDepartment(), .documentKind = "THD"});
+    return ChooseStockDrugs(
+        this, {.department = goods().stockDepartment(), .documentKind = "THD", .disabled = true});
 }
 
 void TFormCG_THD::lineButton(const Row& line, const QString& field) {

@@ -116,6 +116,6 @@ QString TFormXS_DHD::exportTitle() {
 
 void TFormXS_DHD::closeEvent(QCloseEvent* event) {
     GoodsForm::closeEvent(event);
-    if (event->isAccepted())
+    if (event->isAccepted() && hasOtherRight("CanUsePFJ")) // the others have no choice
         FormDM->DefaultIni.keep(code(), "LX", order().type);
 }

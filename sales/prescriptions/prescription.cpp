@@ -83,8 +83,11 @@ void Prescription::fillNewHeader(const Row& header) {
     for (const char* field : {"XB", "NL"})
         header.set(field, "");
     takeCustomer(customer_);
-    if (const Dataset usual = defaultPrescription(*FormDM->MainConnection); !usual.isEmpty())
-        header.copyFrom(usual.at(0), QStringList{"CFLY", "CFLX"} + staffFields);
+    if (const Dataset usual = defaultPrescription(*FormDM->MainConnection); !usual.isEmpty()) {
+        header.copyFrom(usual.at(0), {"CFLY", "CFLX"});
+        if (usual.at(0).text("BMBM") == FormDM->UserDeptCode) // other departments have their own staff
+            header.copyFrom(usual.at(0), staffFields);
+    }
     header.set("BMBM", FormDM->UserDeptCode);
     fieldChanged("BMBM");
 }

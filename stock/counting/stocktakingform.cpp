@@ -110,6 +110,7 @@ protected:
         SearchInDocument(this, count().lines, [this](const Row& line, double counted) {
             edit([&] { count().enter(line, "SPSL", ShortestNumber(counted), asker()); });
         });
+        showCurrentLine();
         grid()->focusCell("SPSL");
     }
 

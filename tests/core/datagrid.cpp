@@ -190,6 +190,45 @@ TEST_F(Grid, WhatIsTypedOnANameGoesIntoItsRow) {
     EXPECT_EQ(log, QStringList({"SL=7", "SL=7", "SL=7"}));
 }
 
+TEST_F(Grid, ANumberOnANameCompletesItsRowBeforeItBeginsAnother) {
+    grid.typedInto = "SL";
+    grid.beginsRow = "YPBM";
+    grid.pastEnd = [this] {
+        lines.setCurrent(lines.append());
+        grid.focusCell("YPBM");
+    };
+    lines.at(1).set("SL", 0);
+    const auto typed = [this](const char* text) {
+        log.clear();
+        click(1, "YPMC");
+        type(text);
+        return log.join(" ");
+    };
+    EXPECT_EQ(typed("B1"), "YPBM=B1");
+    EXPECT_EQ(typed("7"), "SL=7");
+    EXPECT_EQ(typed("8"), "YPBM=8");
+    EXPECT_EQ(lines.at(1).text("YPBM") + lines.at(1).text("SL"), "A27");
+}
+
+TEST_F(Grid, RowsReadAnewKeepTheCurrentOneOrGoToItsSuccessor) {
+    const auto readWithout = [this](const char* code) {
+        grid.renew(
+            [&] {
+                Dataset read = lines;
+                read.remove(read.find({{"YPBM", code}}));
+                read.setCurrent(read.at(0));
+                lines = read;
+            },
+            {"YPBM"});
+        return lines.current().text("YPBM");
+    };
+    lines.append().set("YPBM", "A4");
+    lines.setCurrent(lines.at(2));
+    EXPECT_EQ(readWithout("A1"), "A3");
+    EXPECT_EQ(readWithout("A3"), "A4");
+    EXPECT_EQ(readWithout("A4"), "A2") << "the last one's neighbour";
+}
+
 TEST_F(Grid, AWordOfAnInputMethodArrivesWhole) {
     grid.focusCell("YPBM");
     QInputMethodEvent begun("zhong", {}), done;
@@ -261,6 +300,19 @@ TEST_F(Grid, ACountThatAgreesIsACountToo) {
     grid.edit();
     QTest::keyClick(&grid, Qt::Key_Return);
     EXPECT_EQ(log, QStringList("SL=10")) << "the second was only looked at";
+}
+
+TEST_F(Grid, ADoubleClickThatBeganElsewhereOpensNothing) {
+    int opened = 0;
+    grid.activated = [&](Row, const QString&) { ++opened; };
+    const auto doubleClick = [this] {
+        QTest::mouseDClick(grid.viewport(), Qt::LeftButton, {}, grid.cellRect(1, "YPMC").center());
+    };
+    doubleClick();
+    EXPECT_EQ(opened, 0);
+    click(1, "YPMC");
+    doubleClick();
+    EXPECT_EQ(opened, 1);
 }
 
 TEST_F(Grid, TabStaysWhereTheEntryHasLed) {

@@ -48,6 +48,8 @@ TEST_F(UiProgram, TypedTextsBecomeValuesOrSayWhyNot) {
         {day, "31.12.2026", "[栏]的值[31.12.2026]不是合法的日期！"},
         {amount, " -12.5 ", "-12.5"},
         {amount, "１２。５", "12.5"},
+        {amount, "￥1,200.50", "1200.50"},
+        {amount, "1,5", "[栏]的值[1,5]不是合法的数字！"},
         {amount, ".5", ".5"},
         {amount, "1e3", "[栏]的值[1e3]不是合法的数字！"},
         {amount, ".", "[栏]的值[.]不是合法的数字！"},
@@ -633,6 +635,9 @@ TEST_F(UiProgram, EnterGoesOnAndPressesButtons) {
     for (int i = 0; i < 3; ++i)
         QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
     EXPECT_EQ(searches, 1);
+    QKeyEvent held(QEvent::KeyPress, Qt::Key_Return, Qt::NoModifier, "\r", true);
+    QCoreApplication::sendEvent(&search, &held);
+    EXPECT_EQ(searches, 1);
 }
 
 bool picksDrugs(int command) {
@@ -741,6 +746,19 @@ TEST_F(UiProgram, AScannerAnswersNoQuestion) {
         EXPECT_FALSE(box->isVisible());
     });
     EXPECT_TRUE(Confirm(nullptr, "?", true));
+}
+
+TEST_F(UiProgram, TextTypedOnWhenAQuestionAppearsAnswersNothing) {
+    messageBoxHook = nullptr;
+    QTimer::singleShot(0, [] {
+        auto* box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget());
+        QTest::keyClicks(box->defaultButton(), "ynby");
+        QTest::keyClick(box->defaultButton(), Qt::Key_Return);
+        EXPECT_TRUE(box->isVisible());
+        QTest::keyClick(box->defaultButton(), Qt::Key_N, Qt::NoModifier, 500);
+        EXPECT_FALSE(box->isVisible());
+    });
+    EXPECT_FALSE(Confirm(nullptr, "?", true));
 }
 
 } // namespace

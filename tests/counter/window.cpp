@@ -118,6 +118,9 @@ TEST_P(Counter, WhatNoPlaceTakesIsTheNextDrugOrItsQuantity) {
     form->findChild<QPushButton*>("btLD")->setFocus();
     type("+4");
     EXPECT_EQ(lines.sum("XS"), 5);
+    form->findChild<QWidget*>("DBLookupComboboxEh_JBR")->setFocus();
+    type("6901"); // nobody's number
+    EXPECT_EQ(lines.sum("XS"), 6);
 }
 
 TEST_P(Counter, WhoMayNotSeeTheStockChoosesABatchWithoutIt) {

@@ -550,6 +550,18 @@ TEST_F(DrugWindow, TheNextRecordTakesThePlaceOfOneThatLeavesTheList) {
     EXPECT_EQ(list->current().text("BM"), "0101") << "the last one's neighbour";
 }
 
+TEST_F(DrugWindow, ACommandAfterACopyMeansTheCopyWhateverWasSearched) {
+    list->search("y5");
+    dialogHook = [](QDialog& dialog) {
+        dialog.findChild<QLineEdit*>("DBEdit_MC")->setText("新药");
+        QTest::keyClick(dialog.findChild<QLineEdit*>("DBEdit_MC"), Qt::Key_Return);
+        dialog.findChild<QPushButton*>("btOK")->click();
+    };
+    press("tbCopy");
+    dialogHook = nullptr;
+    EXPECT_EQ(list->current().text("MC"), "新药") << shown().toStdString();
+}
+
 TEST_F(DrugWindow, TheNextSearchTakesThePlaceOfTheLast) {
     show(*list);
     auto* text = list->findChild<QLineEdit*>("Edit_FilterContent");

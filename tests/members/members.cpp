@@ -266,16 +266,17 @@ TEST_P(Members, WhoIsTwiceInAWorkbookComesOnce) {
     MemberRows members;
     list(members);
     // Nothing is saved between the imports.
-    for (const auto& [mobile, refusal] :
-         {std::pair("13911116666", ""), {"139 1111 6666", "该会员在表中重复！"}}) {
+    for (const auto& [field, mobile, refusal] : {std::tuple("SJ", "13911116666", ""),
+                                                 {"SJ", "139 1111 6666", "该会员在表中重复！"},
+                                                 {"DH", "13911116666", "该会员在表中重复！"}}) {
         const auto complete = members.completion("309");
         const Row row = members.rows.append();
         row.set("MC", "吴六");
-        row.set("SJ", mobile);
+        row.set(field, mobile);
         row.set("SR", "1956/8/5");
         EXPECT_EQ(refusalOf([&] { complete(row); }), refusal);
     }
-    const RowView first = members.rows.at(members.rows.count() - 2);
+    const RowView first = members.rows.at(members.rows.count() - 3);
     EXPECT_EQ(first.text("SR"), "1956-08-05");
     EXPECT_FALSE(first.isEmpty("HYJB"));
 }

@@ -71,6 +71,21 @@ TEST_P(Receipt, WhatCameFreeStaysFreeWhateverTheRestCosts) {
     EXPECT_NE(receipt.lines.at(1).number("HJ"), 0);
 }
 
+TEST_P(Receipt, ADiscountLeavesThePriceOfAGramItsDecimals) {
+    run->execute("update BM_YP set JJ = 0.0376, GZJ = 0.0376 where BM = 'A1'");
+    GoodsReceipt receipt;
+    receipt.startNew();
+    receipt.enterPartner("10002", false, asker);
+    receipt.enterDrug("A1", DrugEntry::Scanned, asker);
+    type(receipt, receipt.lines.at(0), "SL", "1000");
+    const double whole = receipt.lines.at(0).number("JE");
+    EXPECT_NEAR(whole, 37.6, 0.001);
+    receipt.enter("ZDZK", "98", asker);
+    EXPECT_NEAR(receipt.lines.at(0).number("JE"), 36.8, 0.11);
+    type(receipt, receipt.lines.at(0), "ZK", "100");
+    EXPECT_EQ(receipt.lines.at(0).number("JE"), whole);
+}
+
 TEST_P(Receipt, AWorkbookWithoutRetailPricesGivesNothingAway) {
     GoodsReceipt receipt;
     fill(receipt, "A1", "B1", 1, 8);
@@ -1029,6 +1044,25 @@ TEST_P(Receipt, OfTwoWorkstationsThatAuditADocumentOneWins) {
         auditWorker.runTogether(QList<QStringList>(4, addressOf(run->set) << receipt.number()));
     EXPECT_EQ(results.count("done"), 1);
     EXPECT_EQ(stock("A1", "B1").number("KYSL"), 6);
+}
+
+TEST_P(Receipt, WhatIsTypedForALineReachesNoOtherThatHasItsNumberByNow) {
+    GoodsReceipt theirs;
+    fill(theirs, "A1", "B1", 0, 0);
+    addLine(theirs, "A2", "B1", 0, 0);
+    addLine(theirs, "N1", "", 0, 0);
+    addLine(theirs, "A1", "B2", 0, 0);
+    theirs.save(SaveMode::Button);
+    for (const int changed : {1, 2}) { // alone, and several alike
+        GoodsReceipt mine;
+        mine.open(theirs.number());
+        theirs.removeLine(theirs.lines.at(0));
+        theirs.save(SaveMode::Button);
+        for (int i = 0; i < changed; ++i)
+            type(mine, mine.lines.at(i), "BZ", "破损");
+        EXPECT_THROW(mine.save(SaveMode::Button), Failure);
+        EXPECT_EQ(run->value("select count(*) from RKD_MX where BZ = '破损'").toInt(), 0);
+    }
 }
 
 TEST_P(Receipt, ANumberTakenMeanwhileGivesWayToTheNext) {

@@ -84,6 +84,18 @@ TEST_P(PaymentWindow, ARefusedNumberIsRefusedOnce) {
     EXPECT_EQ(form->findChild<QLineEdit*>("Edit_ID")->text(), "");
 }
 
+TEST_P(PaymentWindow, EnterTakesNoTransferBackThatWasOnlyLookedUp) {
+    run->execute("insert into ZZD_ZB (ID, RQ, BMBM, JE, SH) values ('ZZD-1', '2026-03-01', '01', 5, 'T')");
+    auto* transfer = new TFormJS_ZZD;
+    show(transfer);
+    transfer->findChild<QLineEdit*>("Edit_ID")->setFocus();
+    enter(" ZZD-1 ");
+    for (int i = 0; i < 5; ++i)
+        press(Qt::Key_Return);
+    EXPECT_TRUE(transfer->document().isAudited());
+    EXPECT_EQ(lastSaid(), "");
+}
+
 struct ExpenseWindow : DocumentWindowTest {};
 INSTANTIATE_ON_BOTH(ExpenseWindow);
 

@@ -56,6 +56,26 @@ TEST_P(Counting, WhatIsReadOnTheBoxCorrectsTheBook) {
     EXPECT_EQ(stock("A1", "B2").text("HWBH"), "H2");
 }
 
+TEST_P(Counting, TwoCountOnOneSheetAndNeitherDropsTheOthersLines) {
+    stockTwoBatches();
+    Stocktaking hers;
+    hers.startNew();
+    hers.generateFromBook({});
+    hers.save(SaveMode::Button);
+    Stocktaking his, late;
+    his.open(hers.number());
+    late.open(hers.number());
+    type(hers, hers.lines.at(0), "SPSL", "8");
+    hers.save(SaveMode::Button);
+    type(his, his.lines.at(1), "SPSL", "9");
+    his.save(SaveMode::Button);
+    const QString counted = "select count(*) from PDD_MX where SPSL in (8, 9)";
+    EXPECT_EQ(run->value(counted).toInt(), 2);
+    type(late, late.lines.at(1), "SPSL", "10"); // as in the book
+    EXPECT_THROW(late.save(SaveMode::BeforeAudit), Failure);
+    EXPECT_EQ(run->value(counted).toInt(), 2);
+}
+
 TEST_P(Counting, ALostServerTakesNoCountedLinesAlong) {
     stockTwoBatches();
     run->execute("insert into BM_CK (BM, MC, BMBM, QY_FLAG) values ('0109', '小库', '01', 'T')");
