@@ -16,6 +16,7 @@
 #include "core/ui/leaving.h"
 #include "core/ui/messages.h"
 #include "core/ui/newday.h"
+#include "core/ui/numberbox.h"
 #include "documents/dialogs/dialogs.h"
 #include "documents/rowsbykey.h"
 
@@ -28,25 +29,6 @@
 #include <QSplitter>
 #include <QTimer>
 #include <QToolButton>
-
-namespace {
-
-// Enter on a new number leads to where entry begins, and mustn't go on from there.
-class NumberBox : public WholeBox {
-public:
-    using WholeBox::WholeBox;
-
-protected:
-    void keyPressEvent(QKeyEvent* event) override {
-        if (isEnter(*event) && text().isEmpty()) // no document is open to go on in
-            return event->accept();
-        QLineEdit::keyPressEvent(event);
-        if (isEnter(*event) && window()->focusWidget() != this)
-            event->accept();
-    }
-};
-
-} // namespace
 
 QHash<int, KeyTarget> usualKeys() {
     return {{102, {"RQ"}},
@@ -259,8 +241,6 @@ QLayout* DocumentForm::buildBottom() {
     audit_ = placeAuditButton("审核通过(&T)", "btOK");
     connect(audit_, &QPushButton::clicked, this, [this] { post(Posting::Audit); });
     unaudit_ = placeAuditButton("取消审核(&Q)", "btNotOK");
-    unaudit_->setFocusPolicy(
-        Qt::TabFocus); // or a second Enter would take back what was just opened or posted
     connect(unaudit_, &QPushButton::clicked, this, [this] { post(Posting::Unaudit); });
     whenAudited_ << unaudit_;
     if (document_->kind.settledByOthers)
@@ -281,6 +261,8 @@ QPushButton* DocumentForm::placeAuditButton(const QString& text, const QString& 
     button->setObjectName(name);
     const int rows = std::clamp<int>(layout_.footer.size(), 1, 2), place = auditButtons_->count();
     auditButtons_->addWidget(button, place % rows, place / rows);
+    if (audit_) // a second Enter mustn't take back what was just opened or posted
+        button->setFocusPolicy(Qt::TabFocus);
     return button;
 }
 

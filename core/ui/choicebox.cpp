@@ -68,6 +68,7 @@ ChoiceBox::ChoiceBox(QWidget* parent) : QComboBox(parent) {
     }));
     connect(this, &QComboBox::activated, this, [this, found] {
         *found = -1;
+        typed_.clear(); // he has chosen otherwise since
         if (!typing_)
             finishEntry();
     });

@@ -649,8 +649,9 @@ void DataGrid::typeInto(const QString& text) {
 
 void DataGrid::beginRow() {
     const Row row = rows_ ? rows_->current() : Row();
-    if (!row || !pastEnd || editor_ || currentField() != beginsRow || !canEdit(column_) ||
-        row.isEmpty(beginsRow))
+    if (!row || !pastEnd || editor_ || currentField() != beginsRow || row.isEmpty(beginsRow) ||
+        !(canEdit(column_) ||
+          (columns_[column_].hidden && !readOnly_))) // a hot key picks for hidden ones, too
         return;
     const bool isChosen = row == chosenRow_ && column_ == chosenColumn_ && row.text(beginsRow) == chosenText_;
     if (!isChosen)

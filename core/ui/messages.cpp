@@ -27,7 +27,8 @@ public:
         const bool typesOn = sinceKey_.restart() < 400; // milliseconds
         if (isEnter(key))
             return std::exchange(scanning_, false);
-        return scanning_ = isText(key) && (key.text().at(0).isDigit() || typesOn);
+        const bool writes = isText(key) || key.key() == Qt::Key_Space; // which ends a word in pinyin
+        return scanning_ = writes && (typesOn || key.text().at(0).isDigit());
     }
 
 private:
@@ -47,10 +48,11 @@ QMessageBox::StandardButton show(QMessageBox& box, QMessageBox::StandardButton p
         button->installEventFilter(&guard);
     if (preset != QMessageBox::NoButton)
         box.setDefaultButton(preset);
-    QStringList lines = box.text().split('\n'); // as many as leave the buttons on the screen
+    QStringList lines = box.text().split('\n');      // as many as leave the buttons on the screen
+    const qsizetype spare = 800 - box.text().size(); // characters that the box wraps into them
     for (QString& line : lines)
-        if (line.size() > 240)
-            line = line.left(150) + "……(中间略)……" + line.right(60);
+        if (const qsizetype most = std::max<qsizetype>(240, line.size() + spare); line.size() > most)
+            line = line.left(most - 90) + "……(中间略)……" + line.right(60);
     if (lines.size() > 25)
         lines = lines.first(16) << QString("……(共%1行)").arg(lines.size()) << lines.last(6);
     box.setText(lines.join('\n'));

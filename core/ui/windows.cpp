@@ -1,9 +1,11 @@
 #include "core/ui/windows.h"
 
 #include "core/rules/context.h"
+#include "core/ui/forms.h"
 #include "core/ui/messages.h"
 
 #include <QApplication>
+#include <QLineEdit>
 
 #include <algorithm>
 
@@ -124,6 +126,9 @@ void OpenDocumentByKind(QWidget* owner, const QString& key, const QString& numbe
     if (!holder || !holder->mayDropDocument())
         return;
     holder->showDocument(number);
+    // What is typed next would change the number, and close the document.
+    if (auto* box = dynamic_cast<QWidget*>(holder)->findChild<QLineEdit*>("Edit_ID"); box && box->hasFocus())
+        goOn(box);
     if (action == DocumentAction::Open || holder->documentNumber().compare(number, Qt::CaseInsensitive) != 0)
         return;
     if (action == DocumentAction::Audit)

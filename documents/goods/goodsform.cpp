@@ -251,6 +251,7 @@ void GoodsForm::addFindings(const QString& word) {
     };
     auto* allPassed = new QPushButton("全部合格");
     allPassed->setObjectName("btAllPassed");
+    allPassed->setFocusPolicy(Qt::TabFocus); // or the Enter behind an unfit drug would pass them all
     Dataset& lines = document().lines;
     findings_ = new FieldForm(&lines,
                               {{{.widget = new QLabel("当前行药品" + word + "情况：")},

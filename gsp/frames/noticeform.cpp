@@ -12,6 +12,8 @@ NoticeForm::NoticeForm(QWidget* owner, const QualityRecordKind& kind, Dataset* l
     auto* commands = new QHBoxLayout;
     approve_ = addButton(commands, "btOK", "审核通过(&T)", [this] { approve(true); });
     withdraw_ = addButton(commands, "btNotOK", "取消审核(&Q)", [this] { approve(false); });
+    for (QPushButton* button : {approve_, withdraw_}) // disabled, they would hand the keyboard on to 打印
+        button->setFocusPolicy(Qt::TabFocus);
     addButton(commands, "btPrint", "打印(&P)", [this] { print(); });
     addButton(commands, "btFormat", "格式(&F)", [this] {
         const Report report = this->report();

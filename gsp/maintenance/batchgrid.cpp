@@ -164,6 +164,7 @@ void BatchGrid::takeDrug(const RowView& drug) {
 void BatchGrid::chooseDrugs() {
     StockDrugChoice choice;
     choice.department = department();
+    choice.disabled = true;
     const QStringList chosen = ChooseStockDrugs(this, choice);
     for (int i = 0; i < chosen.size(); ++i) {
         if (i > 0)

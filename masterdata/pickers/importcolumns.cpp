@@ -9,9 +9,9 @@ const QHash<QString, QStringList>& otherWords() {
     static const QHash<QString, QStringList> words = {
         {"药品编码",
          {"商品编码", "商品编号", "商品代码", "货品编码", "药品编号", "药品代码", "货号", "编号", "代码"}},
-        {"编码",
-         {"编号", "代码", "工号", "单位编号", "单位编码", "客户编号", "客户编码", "供应商编号", "供应商编码",
-          "会员编号", "会员卡号", "卡号", "科目编码", "科目编号", "科目代码"}},
+        {"编码", // a member is found by what stands on his card
+         {"工号", "单位编号", "单位编码", "客户编号", "客户编码", "供应商编号", "供应商编码", "会员卡号",
+          "卡号", "编号", "代码", "会员编号", "科目编码", "科目编号", "科目代码"}},
         {"条码", {"条形码", "商品条码", "国际条码", "69码"}},
         {"药品名称", {"品名", "商品名称", "商品名", "货品名称", "通用名"}},
         {"名称",
@@ -40,7 +40,7 @@ const QHash<QString, QStringList>& otherWords() {
         {"含税单价", {"单价(含税)", "含税价", "含税进价"}},
         {"金额", {"无税金额", "库存金额"}},
         {"价税合计", {"含税金额", "金额(含税)"}},
-        {"零售价", {"售价", "建议零售价"}},
+        {"零售价", {"售价", "建议零售价", "销售价", "销售价格", "零售价格", "零售单价"}},
         {"货位编号", {"货位", "货位号"}},
         {"联系人", {"联络人"}},
         {"电话", {"联系电话", "固定电话"}},
@@ -73,7 +73,10 @@ QList<QStringList> wordsFor(const ImportField& field) {
     QStringList others;
     for (const QString& word : otherWords().value(otherWords().contains(caption) ? caption : shorter))
         others << plainTitle(word);
-    return {{caption, field.field}, {shorter, "药品" + shorter, QString(caption).remove("编码")}, others};
+    // 部门 may well hold the code of one; what stands under 药品 is no drug's own.
+    const bool namesOther = field.field != "BM" && field.field != "YBBM";
+    const QString other = namesOther ? QString(caption).remove("编码") : QString();
+    return {{caption, field.field}, {shorter, "药品" + shorter, other}, others};
 }
 
 } // namespace

@@ -119,6 +119,8 @@ QString entryOf(const QVariant& cell, const ImportColumn& from, const Row& row) 
         throw Failure(cell.value<CellFault>().text);
     const Column& column = row.column(from.field.field);
     const QString text = cellText(cell);
+    if (column.name == "YXQX" && readDate(text).isValid()) // many lists call a batch's last day 有效期
+        return {};
     if (column.isNumber())
         return plainNumber(text, column, from.title.normalized(QString::NormalizationForm_KC), row);
     if (column.isDate() && cell.typeId() == QMetaType::Double && text.size() == 6 && text.endsWith(".1"))
@@ -243,7 +245,8 @@ std::optional<ImportResult> importRows(const QList<QVariantList>& sheet, int fir
         if (!step())
             return std::nullopt;
         const bool isBlank = std::all_of(columns.begin(), columns.end(), [&](const ImportColumn& column) {
-            return cellText(sheet[i].value(column.cell)).isEmpty();
+            const QString text = cellText(sheet[i].value(column.cell));
+            return text.isEmpty() || text == "0"; // of a formula that was copied on
         });
         if (isBlank || isSum(sheet[i]))
             continue;

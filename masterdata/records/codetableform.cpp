@@ -270,7 +270,9 @@ void CodeTableForm::import() {
                                        (column.field != rows_->is.key || rows_->is.firstCode.isEmpty()),
                            .choices = column.choices});
     Dataset& rows = rows_->rows;
-    if (const int added = ImportData(this, objectName(), fields, rows, rows_->completion()))
+    const QStringList names = rows.has("FL") ? QStringList{"FL", "MC"} : QStringList{"MC"};
+    if (const int added = ImportData(this, objectName(), fields, rows, rows_->completion(),
+                                     rows.has("MC") ? names : QStringList()))
         rows.setCurrent(rows.at(rows.count() - added));
 }
 

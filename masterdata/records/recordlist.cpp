@@ -213,9 +213,11 @@ void RecordList::run(const std::function<QString()>& command, bool adds) {
     refresh(key);
     if (!adds || currentKey() == key)
         return;
-    search_->setText({}); // others were sought, or shown: the next command would mean one of them
-    if (tree_)
-        tree_->openGroup({});
+    search_->setText({}); // others were sought: the next command would mean one of them
+    refresh(key);
+    if (!tree_ || currentKey() == key)
+        return;
+    tree_->openGroup({}); // it belongs to another group
     refresh(key);
 }
 

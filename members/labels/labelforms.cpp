@@ -259,7 +259,10 @@ private:
         } else if (command == 404 && !rows.current().isEmpty("YPBM")) {
             ShowDrugPictures(this, rows.current().text("YPBM"));
         } else if (command == 409) {
+            const Row before = rows.current();
             SearchInDocument(this, rows);
+            if (!(rows.current() == before))
+                grid->focusCell("SL");
         } else if (command == 801) {
             rows.remove(rows.current());
             ensureLine();

@@ -303,7 +303,7 @@ private:
                      .caption = grid->caption(shown.field).remove('|'),
                      .required = shown.field == "MC" || (shown.field == "LB" && tree_->group().isEmpty()),
                      .choices = shown.choices,
-                     .otherwise = "，或者退出后先在左侧选择类别"});
+                     .otherwise = shown.field == "LB" ? "，或者退出后先在左侧选择类别" : ""});
         proposeLeft({}); // a sheet without the column says nothing of it
         ImportData(this, "WLDW", fields, members_.rows, members_.completion(tree_->group()));
         proposeLeft("0");

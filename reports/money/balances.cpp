@@ -113,6 +113,7 @@ void analyse(ReportForm& form, const RowView& partner) {
         if (!wasOpen)
             analysis->period()->setPeriod(ApplyPeriod("本月", FormDM->BusinessDate, {}));
         analysis->ask("DWBM", partner.text("BM"), partner.text("MC"));
+        analysis->clear(); // a refusal would leave the former one's rows
         analysis->run();
     }
 }

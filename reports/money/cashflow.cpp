@@ -105,6 +105,7 @@ void analyse(ReportForm& form, const RowView& method) {
                 analysis->ask(field, asked.value(field));
         analysis->period()->setPeriod(asked.period);
         analysis->ask("JSFSBM", method.text("BM"));
+        analysis->clear(); // a refusal would leave the former one's rows
         analysis->run();
     }
 }

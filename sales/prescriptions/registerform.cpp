@@ -11,6 +11,7 @@
 #include "core/ui/forms.h"
 #include "core/ui/leaving.h"
 #include "core/ui/messages.h"
+#include "core/ui/numberbox.h"
 #include "masterdata/lookup/availablestock.h"
 #include "masterdata/lookup/lists.h"
 #include "masterdata/lookup/places.h"
@@ -201,7 +202,7 @@ protected:
 
 private:
     QWidget* buildHeader() {
-        number_ = new WholeBox;
+        number_ = new NumberBox;
         number_->setObjectName("Edit_ID");
         number_->setMaxLength(prescription_.header.column("ID").width);
         SetEditable(number_, !forReview_);

@@ -52,6 +52,8 @@ public:
         addButton(buttons, "btSure", "确定(&O)", [this] { finish(); })->setAutoDefault(false);
         addExitButton(buttons, "btExit", "取消(&C)", [this] { reject(); })->setAutoDefault(false);
         EnterAsTab(this);
+        if (password_ && !pharmacist_->value().isEmpty()) // typed into the name, it could be read
+            password_->setFocus();
     }
 
     std::optional<Review> ask() { return runDialog(*this) ? std::optional(review_) : std::nullopt; }

@@ -301,6 +301,9 @@ void Stocktaking::check(SaveMode mode) {
         keepsAny = !isEmptyLine(lines.at(i), mode);
     if (!keepsAny) // before the unselected lines are dropped
         throw CheckFailure(noLines, "YPBM");
+    // Others may have counted what is left out below. That refuses the rest, and must not cost these counts.
+    if (mode != SaveMode::Button && !isNew() && lines.hasChanges())
+        save(SaveMode::Button);
     StorehouseDocument::check(mode);
 }
 

@@ -58,6 +58,7 @@ public:
         percent_->setObjectName("Edit_ZK");
         percent_->setMaximumWidth(90);
         percent_->setPlaceholderText("进价加成%");
+        percent_->setFocusPolicy(Qt::ClickFocus); // Enter leads to the lines, as from what stands beside them
         if (kind.isPromotion)
             static_cast<QLineEdit*>(headerForm()->box("TS"))->setPlaceholderText("仅供打印，不限制日期");
         extract_ = addLineTool("提取[&K]", "BitBtn1", [this] {

@@ -265,6 +265,9 @@ TEST_F(Grid, WhatIsPickedReplacesOnlyACodeThatTheUserHasGoneTo) {
     picked = "N2";
     click(1, "YPBM", true);
     EXPECT_EQ(pick("N3"), "A1 N2 A3 N1 N3") << "what was picked for the chosen one stays";
+    grid.changeColumn("YPBM", [](GridColumn& column) { column.visible = false; });
+    grid.setCurrentField("YPBM");
+    EXPECT_EQ(pick("N4"), "A1 N2 A3 N1 N3 N4") << "by its hot key";
 }
 
 TEST_F(Grid, ADoubleClickMeansTheRowThatWasClickedAlsoWhenItIsCutOff) {

@@ -752,7 +752,7 @@ TEST_F(UiProgram, TextTypedOnWhenAQuestionAppearsAnswersNothing) {
     messageBoxHook = nullptr;
     QTimer::singleShot(0, [] {
         auto* box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget());
-        QTest::keyClicks(box->defaultButton(), "ynby");
+        QTest::keyClicks(box->defaultButton(), "ynby ");
         QTest::keyClick(box->defaultButton(), Qt::Key_Return);
         EXPECT_TRUE(box->isVisible());
         QTest::keyClick(box->defaultButton(), Qt::Key_N, Qt::NoModifier, 500);

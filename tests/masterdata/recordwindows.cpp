@@ -153,8 +153,8 @@ TEST_P(Records, AWorkbookBringsWholeRecords) {
     };
     FormDM->DefaultTaxRate = 13;
     DrugRecord drug;
-    Dataset drugs = import(drug, {"MC", "LB", "JLDW", "JJ", "RT"},
-                           {{"阿莫西林", "01", "盒", 11.3},
+    Dataset drugs = import(drug, {"MC", "LB", "JLDW", "JJ", "RT", "YXQX"},
+                           {{"阿莫西林", "01", "盒", 11.3, "", "20270501"},
                             {"布洛芬", "西药", "盒", 10.9, 9},
                             {"缺单位", "02"},
                             {"感冒灵", "01", "盒", 11.3, 0}});
@@ -165,6 +165,7 @@ TEST_P(Records, AWorkbookBringsWholeRecords) {
     EXPECT_EQ(stored.at(0).text("BM") + stored.at(0).text("JP"), "010001AMXL");
     EXPECT_EQ(stored.at(1).text("BM"), "010002") << "a category may be named";
     EXPECT_GT(stored.at(0).integer("YXQX"), 0) << "or receipts would drop its expiry dates";
+    EXPECT_LT(stored.at(0).integer("YXQX"), 9999) << "a batch's last day says nothing of it";
     EXPECT_GT(stored.at(0).integer("JXQX"), 0) << "or nobody would be warned of them";
     EXPECT_EQ(stored.at(0).number("RT") + stored.at(1).number("RT"), 22);
     EXPECT_EQ(stored.at(0).number("JJ"), 10) << "it is kept without tax";
@@ -553,13 +554,16 @@ TEST_F(DrugWindow, TheNextRecordTakesThePlaceOfOneThatLeavesTheList) {
 TEST_F(DrugWindow, ACommandAfterACopyMeansTheCopyWhateverWasSearched) {
     list->search("y5");
     dialogHook = [](QDialog& dialog) {
-        dialog.findChild<QLineEdit*>("DBEdit_MC")->setText("新药");
-        QTest::keyClick(dialog.findChild<QLineEdit*>("DBEdit_MC"), Qt::Key_Return);
-        dialog.findChild<QPushButton*>("btOK")->click();
+        auto& form = static_cast<RecordForm&>(dialog);
+        auto* name = qobject_cast<QLineEdit*>(form.boxesWith("MC")->box("MC"));
+        name->setFocus();
+        name->clear();
+        QTest::keyClicks(name, "New");
+        form.save();
     };
     press("tbCopy");
     dialogHook = nullptr;
-    EXPECT_EQ(list->current().text("MC"), "新药") << shown().toStdString();
+    EXPECT_EQ(list->current().text("MC"), "New") << shown().toStdString();
 }
 
 TEST_F(DrugWindow, TheNextSearchTakesThePlaceOfTheLast) {

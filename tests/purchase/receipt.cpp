@@ -1048,10 +1048,10 @@ TEST_P(Receipt, OfTwoWorkstationsThatAuditADocumentOneWins) {
 
 TEST_P(Receipt, WhatIsTypedForALineReachesNoOtherThatHasItsNumberByNow) {
     GoodsReceipt theirs;
-    fill(theirs, "A1", "B1", 0, 0);
-    addLine(theirs, "A2", "B1", 0, 0);
-    addLine(theirs, "N1", "", 0, 0);
-    addLine(theirs, "A1", "B2", 0, 0);
+    fill(theirs, "A1", "B1", 1, 8);
+    addLine(theirs, "A2", "B1", 1, 8);
+    addLine(theirs, "N1", "", 1, 8);
+    addLine(theirs, "A1", "B2", 1, 8);
     theirs.save(SaveMode::Button);
     for (const int changed : {1, 2}) { // alone, and several alike
         GoodsReceipt mine;

@@ -162,7 +162,11 @@ TEST_P(ReceiptWindow, ADocumentIsAuditedForOthersOnlyWhenItIsTheOneShown) {
     run->becomeEmployee("0042", "'CG_RKD'", "'RKD1''RKD2''RKD6''RKD7'");
     EXPECT_EQ(stateAfter("RKD_ZB", DocumentAction::Audit), "F") << "he may not see it";
     logInAsAdministrator();
+    form->findChild<QLineEdit*>("Edit_ID")->setFocus();
     EXPECT_EQ(stateAfter("RKD_ZB", DocumentAction::Open), "F");
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_1);
+    EXPECT_EQ(form->documentNumber(), receipt.number()) << "what is typed next is no other number";
+    form->showDocument(receipt.number());
     EXPECT_EQ(stateAfter("RKD_ZB", DocumentAction::Audit), "T");
     EXPECT_EQ(stateAfter("采购入库单", DocumentAction::Audit), "T") << "the button is disabled now";
     EXPECT_EQ(stateAfter("采购入库单", DocumentAction::Unaudit), "F");

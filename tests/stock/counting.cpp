@@ -58,13 +58,15 @@ TEST_P(Counting, WhatIsReadOnTheBoxCorrectsTheBook) {
 
 TEST_P(Counting, TwoCountOnOneSheetAndNeitherDropsTheOthersLines) {
     stockTwoBatches();
+    run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL, KYSL, KCJE, CBJJ) "
+                 "values ('01', '0101', 'A1', 'B3', 10, 10, 30, 3)");
     Stocktaking hers;
     hers.startNew();
     hers.generateFromBook({});
     hers.save(SaveMode::Button);
-    Stocktaking his, late;
-    his.open(hers.number());
-    late.open(hers.number());
+    Stocktaking his, late, later;
+    for (Stocktaking* count : {&his, &late, &later})
+        count->open(hers.number());
     type(hers, hers.lines.at(0), "SPSL", "8");
     hers.save(SaveMode::Button);
     type(his, his.lines.at(1), "SPSL", "9");
@@ -74,6 +76,10 @@ TEST_P(Counting, TwoCountOnOneSheetAndNeitherDropsTheOthersLines) {
     type(late, late.lines.at(1), "SPSL", "10"); // as in the book
     EXPECT_THROW(late.save(SaveMode::BeforeAudit), Failure);
     EXPECT_EQ(run->value(counted).toInt(), 2);
+    type(later, later.lines.at(2), "SPSL", "7");
+    EXPECT_THROW(later.save(SaveMode::BeforeAudit), Failure);
+    EXPECT_EQ(run->value("select count(*) from PDD_MX where SPSL = 7").toInt(), 1)
+        << "what was typed is stored";
 }
 
 TEST_P(Counting, ALostServerTakesNoCountedLinesAlong) {
