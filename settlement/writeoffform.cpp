@@ -8,6 +8,7 @@
 #include <QCheckBox>
 #include <QLabel>
 #include <QPushButton>
+#include <QScrollBar>
 
 namespace {
 
@@ -133,7 +134,11 @@ void TFormJS_HXD::showList(int which) {
     Dataset now = writeOff().list(which);
     if (!now.isEmpty())
         now.setCurrent(now.at(std::min(position, now.count() - 1)));
+    QScrollBar* down =
+        shown.grid->verticalScrollBar(); // a click that ends an entry above still means its row
+    const int first = down->value();
     shown.rows = now;
+    down->setValue(first);
 }
 
 void TFormJS_HXD::focusOn(const CheckFailure& failure) {

@@ -24,10 +24,12 @@ public:
         if (event->type() != QEvent::KeyPress)
             return false;
         const auto& key = *static_cast<QKeyEvent*>(event);
-        const bool typesOn = sinceKey_.restart() < 400; // milliseconds
         if (isEnter(key))
             return std::exchange(scanning_, false);
         const bool writes = isText(key) || key.key() == Qt::Key_Space; // which ends a word in pinyin
+        const bool typesOn = sinceKey_.elapsed() < 400;                // milliseconds
+        if (writes)
+            sinceKey_.restart();
         return scanning_ = writes && (typesOn || key.text().at(0).isDigit());
     }
 

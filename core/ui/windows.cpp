@@ -127,8 +127,11 @@ void OpenDocumentByKind(QWidget* owner, const QString& key, const QString& numbe
         return;
     holder->showDocument(number);
     // What is typed next would change the number, and close the document.
-    if (auto* box = dynamic_cast<QWidget*>(holder)->findChild<QLineEdit*>("Edit_ID"); box && box->hasFocus())
-        goOn(box);
+    if (auto* box = dynamic_cast<QWidget*>(holder)->findChild<QLineEdit*>("Edit_ID"))
+        if (const QWidget* focus = box->window()->focusWidget(); !focus || focus == box) {
+            box->setFocus(); // a window over a list isn't active yet, and would begin here
+            goOn(box);
+        }
     if (action == DocumentAction::Open || holder->documentNumber().compare(number, Qt::CaseInsensitive) != 0)
         return;
     if (action == DocumentAction::Audit)

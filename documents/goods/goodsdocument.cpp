@@ -205,8 +205,9 @@ bool GoodsDocument::enterDrug(const QString& text, DrugEntry entry, Asker& asker
 
 Dataset GoodsDocument::findDrug(const QString& text, DrugSearch::By by, Asker& asker) {
     requireHeaderForDrugs();
+    static const QRegularExpression barCode("^\\d{12,}$"); // scanned where a drug is typed
     DrugSearch search = drugSearch();
-    search.by = by;
+    search.by = by == DrugSearch::Text && barCode.match(text).hasMatch() ? DrugSearch::BarCode : by;
     Dataset found = FindDrugs(text, search);
     if (found.isEmpty()) {
         if (!goods.offersNewDrugs)
@@ -215,7 +216,7 @@ Dataset GoodsDocument::findDrug(const QString& text, DrugSearch::By by, Asker& a
             !ended.isEmpty())
             throw Failure("[" + ended.at(0).text("MC") + "]已停用！");
         const QString added = asker.confirm("无符合条件的药品,您打算现在添加吗?")
-                                  ? asker.addDrug(by == DrugSearch::BarCode ? text : QString())
+                                  ? asker.addDrug(search.by == DrugSearch::BarCode ? text : QString())
                                   : QString();
         return added.isEmpty() ? Dataset() : findDrug(added, DrugSearch::Code, asker);
     }
@@ -342,7 +343,9 @@ void GoodsDocument::enterScan(const QString& typed, Asker& asker) {
 
 bool GoodsDocument::isDrugCode(const QString& text) const {
     constexpr int fewestDigits = 12; // a batch may be called like a day, and so may a shorter code
-    return text.size() >= fewestDigits && (isCode(text) || !drugOfBarCode(text).isEmpty());
+    static const QRegularExpression barCode("^69\\d{11}$"); // also of a drug that nobody has entered yet
+    return text.size() >= fewestDigits &&
+           (isCode(text) || barCode.match(text).hasMatch() || !drugOfBarCode(text).isEmpty());
 }
 
 void GoodsDocument::enterScannedQuantity(const Row& line, const QString& text, Asker& asker) {
@@ -350,14 +353,15 @@ void GoodsDocument::enterScannedQuantity(const Row& line, const QString& text, A
         enter(line, goods.quantity, text, asker);
 }
 
-// It holds for the whole quantity, from however many batches that comes.
+QList<Row> GoodsDocument::pricedAlike(const RowView& line, const QString& price) const {
+    QList<Row> alike = batches_.sharesOf(line);
+    alike.removeIf([&](const Row& share) { return share.value(price) != line.value(price); });
+    return alike;
+}
+
 void GoodsDocument::enterScannedPrice(const Row& line, const QString& text, Asker& asker) {
     const QString price = typedPrice();
-    QList<Row> alike{line};
-    for (const Row& share : batches_.sharesOf(line))
-        if (share.value(price) == line.value(price))
-            alike << share;
-    for (const Row& each : std::as_const(alike))
+    for (const Row& each : QList<Row>{line} + pricedAlike(line, price))
         if (!enter(each, price, text, asker))
             return;
 }
@@ -611,6 +615,9 @@ bool GoodsDocument::acceptsFindings(Posting posting, Asker& asker) const {
 }
 
 void GoodsDocument::book(const Booking& booking) {
+    if (booking.isAudit() && underReview && header.has("SKR") && head().isEmpty("SKR") &&
+        head().number("XJS") != 0)
+        head().set("SKR", head().value("ZDR")); // whoever looks the goods over has taken no money
     for (int i = 0; i < lines.count() && !booking.isAudit(); ++i)
         markBooked(lines.at(i), goods.fromStock);
     if (!booking.isAudit() && !booking.isReceived)

@@ -56,6 +56,9 @@ public:
     // Scanned where a batch is typed, it is the next drug: no batch has such a number.
     bool isDrugCode(const QString& text) const;
     virtual QString typedPrice() const { return "DJ"; } // its field
+    // The further batches that the line's quantity comes from, as long as they cost the same: a price holds
+    // for all of it.
+    QList<Row> pricedAlike(const RowView& line, const QString& price) const;
     // Gives a line from a workbook what that doesn't say. Refused when it names no drug, or two.
     void completeImported(const Row& line, Asker& asker);
 

@@ -54,9 +54,10 @@ GoodsForm::GoodsForm(std::unique_ptr<GoodsDocument> goods, const DocumentLayout&
     };
     grid()->entryRule = [this, enter = grid()->entryRule](Row line, const QString& field,
                                                           const QString& text) {
-        if (field == "SCPH" && document().isDrugCode(text)) {
+        if (field != "YPBM" && line.column(field).isText() && document().isDrugCode(text)) {
             edit([&] { document().enterScan(text, asker()); });
-            grid()->setCurrentField(field); // where the next one is scanned
+            if (field == "SCPH")
+                grid()->setCurrentField(field); // where the next one is scanned
             return EntryResult(refused);
         }
         if (field == "SCPH" && !text.isEmpty() && !line.isEmpty("YPBM") && line.has("CB") &&
@@ -64,7 +65,12 @@ GoodsForm::GoodsForm(std::unique_ptr<GoodsDocument> goods, const DocumentLayout&
             grid()->setCurrentField(document().goods.quantity);
             throw Failure("[" + line.text("YPMC") + "]不按批号管理，请输入数量！");
         }
+        static const QStringList prices = {"YJ", "YJ_HS", "ZK", "DJ", "DJ_HS"};
+        const QList<Row> alike = prices.contains(field) ? document().pricedAlike(line, field) : QList<Row>();
         const EntryResult result = enter(line, field, text);
+        for (const Row& share : alike)
+            if (result)
+                enter(share, field, text);
         if (result && field == "YPBM" && line.has("CB") && line.text("CB") != "A") // it has no batch
             grid()->setCurrentField(afterDrug(*grid(), document(), line)); // a click may have gone elsewhere
         return result;

@@ -96,7 +96,7 @@ void PayrollMonth::open(const QDate& day) {
     items = PayrollItems().rows;
     header = storedHeader();
     header.setCurrent(header.at(0));
-    lines = rowsOf("GZ_MX", first_, "BM");
+    lines = read_ = rowsOf("GZ_MX", first_, "BM");
     lines.setCurrentAt(0);
     if (const Row same = who.isEmpty() ? Row() : lines.find({{"BM", who}})) // each step reads them anew
         lines.setCurrent(same);
@@ -223,7 +223,10 @@ void PayrollMonth::save() {
 }
 
 void PayrollMonth::audit() {
-    save();
+    const bool isAsSeen = rowsOf("GZ_MX", first_, "BM").sameRows(read_);
+    save(); // shows what others have entered
+    if (!isAsSeen)
+        throw Failure("本月工资已被其他用户修改，请核对后重新审核！");
     step(Open, [&](Transaction&, const Row& stored) {
         const Dataset all = rowsOf("GZ_MX", first_, "BM");
         for (int i = 0; i < all.count(); ++i) {

@@ -43,5 +43,6 @@ private:
     void step(State from, const std::function<void(Transaction&, const Row& header)>& work);
     void removeVoucher(State from, const QString& flag);
 
+    Dataset read_; // the lines as they were stored when they were read
     QDate first_;
 };

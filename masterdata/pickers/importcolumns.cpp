@@ -134,6 +134,11 @@ QList<int> SheetColumns::columnsOf(const QList<ImportField>& fields) const {
     QList<QList<QStringList>> words;
     for (const ImportField& field : fields)
         words << wordsFor(field);
+    // What a wholesaler sells for is what the goods cost here.
+    const bool isDelivery = std::ranges::find(fields, "DJ", &ImportField::field) != fields.end();
+    for (int i = 0; i < fields.size(); ++i)
+        if (isDelivery && fields[i].field == "LSJ")
+            words[i][2].removeIf([](const QString& word) { return word.startsWith("销售"); });
     for (int sureness = 0; isTitled_ && sureness < 3; ++sureness)
         for (QString Title::*title : {&Title::whole, &Title::own})
             for (int i = 0; i < fields.size(); ++i)

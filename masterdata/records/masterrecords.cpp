@@ -70,8 +70,19 @@ DrugRecord::DrugRecord()
 
 constexpr int usualWarning = 180; // days before it expires
 
+// Quality registers list drugs by it: without one, a delivery would be in none.
+void DrugRecord::takeUsualClass() {
+    const QString top = head().text("LB").left(2);
+    if (!classes_.contains(top)) {
+        const QString name = LookupName("BM_YPLB", top);
+        classes_[top] = closedLists.value("YSSX").contains(name) ? name : "一般药品";
+    }
+    head().set("YSSX", classes_[top]);
+}
+
 void DrugRecord::fillNew(const QString& category) {
     head().set("LB", category);
+    takeUsualClass();
     head().set("YXQX", guessedShelfLife); // receipts take no expiry dates without one; the first corrects it
     head().set("JXQX", usualWarning);
     if (FormDM->DefaultTaxRate > 0)
@@ -127,6 +138,8 @@ void DrugRecord::changed(const QString& field) {
     Record::changed(field);
     if (field == "LB")
         proposeCode();
+    if (field == "LB" && head().isNew())
+        takeUsualClass();
     if (field == "JJ")
         followPurchasePrice(head());
     if (field == "GHSBM")
@@ -292,6 +305,8 @@ void PartnerRecord::check() const {
     const bool isMember = head().integer("DWLX") == 3;
     if (isMember != (!head().isNew() && head().stored("DWLX").toInt() == 3))
         throw CheckFailure("会员只能在[会员管理]中登记！", "LB");
+    if (!head().isNew() && head().integer("DWLX") != head().stored("DWLX").toInt())
+        throw CheckFailure("供货商、客户和零散客户不能互相改变，请选择同一种单位的类别！", "LB");
     if (const QString refusal = isMember ? otherRefusal("HY_BJ") : QString(); !refusal.isEmpty())
         throw Failure(refusal);
     requireListed(head(), "SYJG", PriceNameList(false));

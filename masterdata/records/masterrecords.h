@@ -26,7 +26,10 @@ protected:
     void store(Transaction& transaction) override;
 
 private:
-    QSet<QString> typedCodes_; // of outside catalogues
+    void takeUsualClass();
+
+    QSet<QString> typedCodes_;        // of outside catalogues
+    QHash<QString, QString> classes_; // by the first category that a drug belongs to
 };
 
 // Suppliers and customers. Members have a window of their own.

@@ -104,6 +104,11 @@ void deletePrescription(const RowView& shown) {
         refuse(deletionRefusal(stored.at(0)));
         if (!isEditable(stored.at(0)) && !FormDM->IsAdministrator())
             throw stateHasChanged();
+        // Tills take its heading for those that they generate.
+        if (transaction.database()
+                .value("select 1 from GG_XTBL where DEFAULT_CFD = ?", {stored.at(0).value("ID")})
+                .isValid())
+            throw Failure("该处方已设为默认，不能删除！请先将另一张处方设为默认，或取消默认。");
         // No sale, not even a held one, may go on naming a number that another patient can be given.
         for (const char* sql : {"update XSD_ZB set ID_CFD = '', NR = '' where ID_CFD = ?",
                                 "delete from GG_DJLY where LYLX = 'CFD' and LYID = ?",

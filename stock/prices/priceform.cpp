@@ -78,6 +78,12 @@ protected:
         extract_->setEnabled(canEdit());
         markUp_->setEnabled(canEdit());
     }
+    bool focusNextPrevChild(bool next) override { // from the kind of price to its percentage
+        if (!next || focusWidget() != price_)
+            return GoodsForm::focusNextPrevChild(next);
+        percent_->setFocus(Qt::TabFocusReason);
+        return true;
+    }
     void completeReport(Report& report) override {
         if (prices().is.isPromotion)
             return;

@@ -766,7 +766,11 @@ TEST_P(Prescriptions, AreRegisteredForSalesThatAreStillAudited) {
     EXPECT_TRUE(stored(sale.number(), "ID_CFD, NR", "XSD_ZB").startsWith(number + "|布洛芬片 1盒 C1 "));
     EXPECT_EQ(waiting().count(), 0);
 
-    deletePrescription(listPrescriptions({FormDM->BusinessDate, FormDM->BusinessDate}, "01", 4).at(0));
+    const Dataset made = listPrescriptions({FormDM->BusinessDate, FormDM->BusinessDate}, "01", 4);
+    setDefaultPrescription(number);
+    EXPECT_NE(refusalOf([&] { deletePrescription(made.at(0)); }), "") << "tills go by it";
+    setDefaultPrescription({});
+    deletePrescription(made.at(0));
     EXPECT_EQ(waiting().count(), 1) << "the number may become another patient's";
 }
 

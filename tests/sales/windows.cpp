@@ -49,6 +49,29 @@ struct SalesWindows : DocumentWindowTest {
 };
 INSTANTIATE_ON_BOTH(SalesWindows);
 
+TEST_P(SalesWindows, APriceTypedInTheLinesHoldsForAllBatchesOfTheQuantity) {
+    run->execute("insert into KC_KCDTB (BMBM, CKBM, CKMC, YPBM, SCPH, KCSL, KYSL, KCJE, CBJJ, YXQX, YXQZ) "
+                 "values ('01', '0101', '中心仓', 'A1', 'B2', 10, 10, 80, 8, 730, ?)",
+                 {FormDM->BusinessDate.addYears(2)});
+    auto* slip = new TFormXS_XSD;
+    show(slip);
+    press(Qt::Key_A, Qt::AltModifier);
+    auto* grid = slip->findChild<DataGrid*>();
+    grid->focusCell("YPBM");
+    for (const char* text : {"6901", "", "13"})
+        enter(text);
+    const Dataset& lines = slip->document().lines;
+    ASSERT_EQ(lines.count(), 2);
+    const auto priceAt = [&](int line, const char* price) {
+        slip->document().lines.setCurrent(slip->document().lines.at(line));
+        grid->focusCell("YJ_HS");
+        enter(price);
+        return lines.at(0).text("YJ_HS") + " " + lines.at(1).text("YJ_HS");
+    };
+    EXPECT_EQ(priceAt(0, "11"), "11 11");
+    EXPECT_EQ(priceAt(1, "9"), "11 9") << "the other batch by itself";
+}
+
 TEST_P(SalesWindows, ASlipIsPaidInPartAndItsGoodsComeBack) {
     auto* slip = new TFormXS_XSD;
     show(slip);
