@@ -102,6 +102,8 @@ DepartmentForm::DepartmentForm(std::unique_ptr<DepartmentDocument> document, con
         bool isAssigned = false;
         if (finishEntry(this))
             perform({}, [&] { isAssigned = assignPayment(); });
+        if (isAssigned && !this->document().isAudited())
+            this->document().touch();
         refresh();
         if (isAssigned)
             focusAudit();

@@ -273,8 +273,8 @@ bool Document::hasUnsavedChanges() const {
     if (isAudited())
         return hasChangedOpenFields();
     if (!isNew())
-        return (header.hasChanges() || lines.hasChanges()) &&
-               !(header.sameRows(proposedHeader_) && lines.sameRows(proposedLines_));
+        return isTouched_ || ((header.hasChanges() || lines.hasChanges()) &&
+                              !(header.sameRows(proposedHeader_) && lines.sameRows(proposedLines_)));
     for (int i = 0; i < lines.count(); ++i)
         if (takesTypedLines() ? !lines.at(i).isEmpty(kind.lines->key)
                               : !isEmptyLine(lines.at(i), SaveMode::BeforeAudit))
@@ -612,6 +612,7 @@ void Document::store() {
         applyParts(transaction);
     });
     proposedHeader_ = proposedLines_ = Dataset();
+    isTouched_ = false;
 }
 
 void Document::change(const std::function<void(Transaction&, const Dataset&)>& work) {
@@ -700,6 +701,7 @@ void Document::requirePostable(Posting posting) const {
 }
 
 void Document::takeAsProposed() {
+    isTouched_ = false;
     proposedHeader_ = header;
     proposedLines_ = lines;
 }

@@ -85,6 +85,7 @@ public:
     void followDay(const QDate& begun);
     void close();
     virtual bool hasUnsavedChanges() const; // a new document has none until something is entered
+    void touch() { isTouched_ = true; }     // something was entered that changes neither header nor lines
 
     // --- what is entered
 
@@ -244,5 +245,6 @@ private:
     int exchanges_ = 0;                                    // with the server: what is stored or read anew
     Dataset blank_;                          // the header of a new document before the user entered anything
     Dataset proposedHeader_, proposedLines_; // see takeAsProposed()
-    bool inDoubt_ = false;                   // whether the last transaction was committed
+    bool isTouched_ = false;
+    bool inDoubt_ = false; // whether the last transaction was committed
 };

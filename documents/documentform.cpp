@@ -722,5 +722,11 @@ void DocumentForm::closeEvent(QCloseEvent* event) {
 }
 
 void showInDialog(QWidget* owner, DocumentForm& form, const QString& number) {
-    showModally(owner, form, {}, [&] { number.isEmpty() ? form.startNew() : form.showDocument(number); });
+    showModally(owner, form, {}, [&] {
+        if (number.isEmpty())
+            return form.startNew();
+        form.showDocument(number);
+        if (form.document().isOpen())
+            leaveNumber(&form);
+    });
 }

@@ -87,9 +87,7 @@ void GoodsReceipt::cellChanged(const Row& line, const QString& field) {
 // --- copies
 
 void GoodsReceipt::lineCopied(const Row& line, const Source& source, const RowView& original) {
-    places_.complete(line);
-    if (source.code == "RKD" && line.isEmpty("CKBM") && places_.find(original.text("CKBM")))
-        line.copyFrom(original, {"CKBM", "CKMC"});
+    places_.complete(line, source.code == "RKD" ? original.text("CKBM") : QString());
 }
 
 void GoodsReceipt::pricePack(const Row& line, const RowView& drug) {

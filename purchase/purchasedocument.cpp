@@ -12,7 +12,7 @@
 
 PurchaseDocument::PurchaseDocument(Kind kind, Goods goods, Terms terms)
     : GoodsDocument(std::move(kind), std::move(goods)), terms(std::move(terms)) {
-    remember(supplierScope_);
+    remember(supplierScope_, isBegunHere_);
 }
 
 double PurchaseDocument::expectedPrice(const RowView& drug) {
@@ -44,6 +44,7 @@ void PurchaseDocument::fillNewHeader(const Row& header) {
 
 void PurchaseDocument::opened() {
     GoodsDocument::opened();
+    isBegunHere_ = isNew();
     readScope();
 }
 
@@ -97,8 +98,11 @@ void PurchaseDocument::repriceLines() {
     const Dataset drugs = drugsOf(lines);
     for (int i = 0; i < lines.count(); ++i)
         if (const RowView drug = drugs.find({{"BM", lines.at(i).text("YPBM")}});
-            drug && !isFree(lines.at(i), usualPrice(drug)))
+            drug && !isFree(lines.at(i), usualPrice(drug))) {
+            if (terms.buys) // the former supplier's; a return keeps the rate of its batch
+                lines.at(i).set("RT", taxRateOf(drug));
             priceLine(lines.at(i), usualPrice(drug));
+        }
     recalculateTotals();
 }
 
@@ -272,7 +276,7 @@ Document::Entry PurchaseDocument::enterCell(const Row& line, const QString& fiel
     if (field == "SCPH") {
         if (line.text("CB") != "A")
             return {};
-        if (isNew() && !line.isEmpty(field) && line.text(field) != text)
+        if (isBegunHere_ && head().isEmpty("SHR") && !line.isEmpty(field) && line.text(field) != text)
             expectNewDates(line);
         return text;
     }

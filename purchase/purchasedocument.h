@@ -92,5 +92,6 @@ private:
     // Part of a copied line costs its part of what that did, unless it has got another price.
     void takeShare(const Row& line, const RowView& original) const;
 
+    bool isBegunHere_ = false; // in this window, also when it has been saved since
     QString supplierScope_;
 };

@@ -96,8 +96,10 @@ void SideList::read(const RowView& above) {
 void SideList::choose(const QString& key) {
     if (is_.only) {
         show(is_.only(key));
-        if (search_)
+        if (search_) {
             search_->setSearch("编码", key);
+            search_->finishEntry(); // what is typed next is another search
+        }
         wasChosen_ = true;
     } else if (const RowView row = rows_.find({{is_.key, key}})) {
         rows_.setCurrent(row);

@@ -970,7 +970,7 @@ QString Sale::priceQuantity(const Row& line) const {
     const RowView ordered = found.isEmpty() ? RowView() : found.at(0);
     const auto isSame = [&](const char* field) { return line.value(field) == ordered.value(field); };
     const double whole = ordered ? ordered.number("SL") : 0;
-    if (whole == 0 || !isSame("DJ") || !isSame("DJ_HS") || !isSame("ZP"))
+    if (line.number("SL") < 0 || whole == 0 || !isSame("DJ") || !isSame("DJ_HS") || !isSame("ZP"))
         return refusal;
     double before = ordered.number("YFSL");
     Dataset others = before != 0 ? auditedCopies("XDD", line.text("LYID"), "XSD", line.integer("LYXH"))

@@ -181,7 +181,7 @@ void SalePayment::checkAmount(const RowView& line, double amount) const {
     const int kind = line.integer("LX");
     if (amount < 0 && due() >= 0)
         throw Failure("[收款]不能小于0！");
-    if (kind != PaidBy::Cash && snapped(amount - due()) > 0)
+    if (kind != PaidBy::Cash && snapped(amount - std::max(0.0, due())) > 0) // a refund may be split, too
         throw Failure("当前结算方式的[收款]不能大于[应收金额]！");
     if (kind == PaidBy::Cash && snapped(amount - due()) >= 10000) // rather a code than money
         throw Failure("[收款]远大于[应收金额]，请核对！");

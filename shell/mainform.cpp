@@ -3,6 +3,7 @@
 #include "core/data/failure.h"
 #include "core/rules/context.h"
 #include "core/rules/qualityreminders.h"
+#include "core/ui/amountbox.h"
 #include "core/ui/busy.h"
 #include "core/ui/forms.h"
 #include "core/ui/messages.h"
@@ -99,7 +100,7 @@ private:
             left_.clear();
         for (const QPointer<QWidget>& control : controls)
             if (control && control->isVisible()) // a cell that was being typed has closed
-                return control->setFocus();
+                return focusWhole(control);
     }
 
     QList<QPointer<QWidget>> left_; // the control and what it lies in
@@ -294,6 +295,8 @@ QWidget* TFormMain::showWindow(const WindowEntry& entry) {
             (window->focusWidget() ? window->focusWidget() : window)->setFocus();
     }
     area_->setActiveSubWindow(child);
+    if (auto* box = dynamic_cast<WholeBox*>(child->widget()->focusWidget()))
+        box->expectAnother();
     return child->widget();
 }
 

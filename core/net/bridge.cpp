@@ -52,7 +52,8 @@ QDate serviceDay(QString text) {
 }
 
 bool IsSupervisionCode(const QString& text) {
-    return (text.size() == 20 && text[0] == u'8') || (text.size() == 16 && text[0] == u'1');
+    static const QRegularExpression code("^(8\\d{19}|1\\d{15})$");
+    return code.match(text).hasMatch();
 }
 
 QString BridgeBaseUrl(QString hostText) {

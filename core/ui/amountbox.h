@@ -1,4 +1,5 @@
 #pragma once
+#include <QComboBox>
 #include <QLineEdit>
 #include <QMouseEvent>
 
@@ -53,4 +54,6 @@ inline void focusWhole(QWidget* box) {
         whole->expectAnother();
     else if (auto* edit = qobject_cast<QLineEdit*>(box))
         edit->selectAll();
+    else if (auto* list = qobject_cast<QComboBox*>(box); list && list->isEditable())
+        list->lineEdit()->selectAll();
 }

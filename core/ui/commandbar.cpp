@@ -62,7 +62,7 @@ QAction* CommandBar::add(const QString& name, const QString& icon, const QString
     action->setObjectName(name);
     action->setShortcut(QKeySequence::mnemonic(text));
     action->setShortcutContext(Qt::WidgetWithChildrenShortcut);
-    const bool leaves = name == "tbExit"; // then what is being typed no longer counts
+    const bool leaves = name.endsWith("Exit"); // then what is being typed no longer counts
     connect(action, &QAction::triggered, window_, [window = window_, leaves, run = std::move(run)] {
         if (leaves || finishEntry(window))
             attempt(window, {}, [&] {

@@ -538,6 +538,7 @@ bool DataGrid::leavesUnanswered(int position, int column) const {
 
 void DataGrid::goTo(int position, int column) {
     clickToEdit_.stop(); // he has gone on
+    isOther_ = false;
     if (!rows_ || rows_->isEmpty())
         return;
     if (leavesUnanswered(position, column))
@@ -893,6 +894,8 @@ void DataGrid::keyPressEvent(QKeyEvent* event) {
             column_ = indexOf(beginsRow);
             typeInto(unread);
         }
+        if (std::exchange(isOther_, false) && !anyEditable())
+            return;
         return enter();
     }
     if (event->modifiers() & Qt::AltModifier) {
@@ -939,8 +942,10 @@ void DataGrid::keyPressEvent(QKeyEvent* event) {
         else
             leaveLocked(text);
     }
-    if (!canEdit(column_) || isCheck || (!erases && (text.isEmpty() || !text.at(0).isPrint())))
+    if (!canEdit(column_) || isCheck || (!erases && (text.isEmpty() || !text.at(0).isPrint()))) {
+        isOther_ = isOther_ || isText(*event);
         return event->ignore();
+    }
     erases ? openEditor(&text) : typeInto(text);
     if (editor_ && columns_[column_].is.kind == CellKind::Pick && !columns_[column_].is.freeText)
         QCoreApplication::sendEvent(editor_, event); // the list looks for what is typed
@@ -1063,6 +1068,7 @@ void DataGrid::focusInEvent(QFocusEvent* event) {
 
 void DataGrid::focusOutEvent(QFocusEvent* event) {
     QAbstractScrollArea::focusOutEvent(event);
+    isOther_ = false;
     viewport()->update();
 }
 

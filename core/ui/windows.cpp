@@ -109,6 +109,15 @@ static void requireStored(const QString& documents, const QString& number) {
         throw Failure("单据[" + number + "]已被删除！");
 }
 
+void leaveNumber(const QWidget* document) {
+    auto* box = document->findChild<QLineEdit*>("Edit_ID");
+    const QWidget* focus = box ? box->window()->focusWidget() : nullptr;
+    if (!box || (focus && focus != box))
+        return;
+    box->setFocus(); // a window over a list isn't active yet, and would begin here
+    goOn(box);
+}
+
 void OpenDocumentByKind(QWidget* owner, const QString& key, const QString& number, DocumentAction action) {
     if (key.isEmpty() || number.isEmpty())
         return;
@@ -126,12 +135,7 @@ void OpenDocumentByKind(QWidget* owner, const QString& key, const QString& numbe
     if (!holder || !holder->mayDropDocument())
         return;
     holder->showDocument(number);
-    // What is typed next would change the number, and close the document.
-    if (auto* box = dynamic_cast<QWidget*>(holder)->findChild<QLineEdit*>("Edit_ID"))
-        if (const QWidget* focus = box->window()->focusWidget(); !focus || focus == box) {
-            box->setFocus(); // a window over a list isn't active yet, and would begin here
-            goOn(box);
-        }
+    leaveNumber(dynamic_cast<QWidget*>(holder));
     if (action == DocumentAction::Open || holder->documentNumber().compare(number, Qt::CaseInsensitive) != 0)
         return;
     if (action == DocumentAction::Audit)

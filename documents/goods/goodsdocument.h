@@ -39,6 +39,9 @@ public:
 
     const Goods goods;
     Dataset codes;
+    bool hasUnsavedChanges() const override { // a further pack changes no line
+        return (isOpen() && !isAudited() && codes.hasChanges()) || DepartmentDocument::hasUnsavedChanges();
+    }
     bool underReview = false; // opened by the approval centre: the findings must be filled in
 
     const LinePlaces& places() const { return places_; }

@@ -25,13 +25,13 @@ std::optional<CodeName> LinePlaces::find(const QString& code) const {
     return CodeName{found.at(0).text("BM"), found.at(0).text("MC")};
 }
 
-void LinePlaces::complete(const Row& line) {
+void LinePlaces::complete(const Row& line, const QString& former) {
     if (line.isEmpty("CKBM")) {
         CodeName storehouse = storehouse_;
         if (storehouse.code.isEmpty())
             storehouse = DefaultWarehouse(department_, storageCondition(line.text("YPBM")));
         if (storehouse.code.isEmpty())
-            storehouse = last_;
+            storehouse = former.isEmpty() ? last_ : find(former).value_or(last_);
         line.set("CKBM", storehouse.code);
         line.set("CKMC", storehouse.name);
         last_ = storehouse;

@@ -11,8 +11,9 @@ public:
 
     // The department's own storehouse with this code.
     std::optional<CodeName> find(const QString& code) const;
-    // Gives a line what it lacks: the storehouse for the drug's storage condition, and a shelf.
-    void complete(const Row& line);
+    // Gives a line what it lacks: the storehouse for the drug's storage condition, or else the former one,
+    // and a shelf.
+    void complete(const Row& line, const QString& former = {});
     void put(const Row& line, const CodeName& storehouse);
     // The same for a typed code; one that the department doesn't have is chosen from a list. False when the
     // user cancelled.

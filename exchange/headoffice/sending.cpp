@@ -3,8 +3,10 @@
 #include "core/data/catalogue.h"
 #include "core/data/references.h"
 #include "core/rules/documentkinds.h"
+#include "core/rules/lines.h"
 #include "core/rules/rights.h"
 #include "core/rules/rounding.h"
+#include "documents/goods/sellingprices.h"
 #include "documents/lockedrows.h"
 #include "documents/openquantities.h"
 #include "documents/received.h"
@@ -93,13 +95,19 @@ QString differenceThere(ExchangeSide& office, const RowView& drug, const RowView
     return isOtherUnit ? "的单位却是[" + drug.text("JLDW") + "]" : QString();
 }
 
-// What the store's own receipts have taught it: suppliers are each account set's own, and the head office may
-// never have bought the drug.
+// What the store's own receipts have taught it, and what the head office has never filled in: suppliers are
+// each account set's own, and it may never have bought or sold the drug.
 void keepBought(const Row& theirs, const RowView& own) {
     if (!own.isEmpty("GHSBM"))
         theirs.copyFrom(own, {"GHSBM", "GHSMC"});
     if (theirs.number("JJ") == 0 && theirs.number("GZJ") == 0)
         theirs.copyFrom(own, {"JJ", "GZJ"});
+    if (theirs.number("LSJ") == 0)
+        theirs.copyFrom(own, sellingPrices);
+    if (theirs.integer("YXQX") == guessedShelfLife)
+        theirs.set("YXQX", own.value("YXQX"));
+    if (theirs.isEmpty("TM"))
+        theirs.set("TM", own.value("TM"));
 }
 
 // A document that a line of another one settles, amortises or returns.
@@ -862,7 +870,9 @@ QList<Row> Sending::withUsed(const ExchangeTable& table, Dataset& rows, const QL
             outcome.remarks << text + "在总店不存在，因为本店用过而保留";
         } else if (!isDrug) {
             outcome.remarks << QString("%1在总店是[%2]，本店也改为它").arg(text, same.text("MC"));
-            if (!names.contains(keyText({row.value("MC")}))) {
+            // The store's own drugs name these by their text, and aren't made by somebody else now.
+            static const QStringList namedByDrugs = {"BM_SCCJ", "BM_JX", "BM_JLDW"};
+            if (!namedByDrugs.contains(table.name) && !names.contains(keyText({row.value("MC")}))) {
                 row.copyFrom(same);
                 carryNames(to_.database, *Catalogue::instance().table(table.name), row);
             }

@@ -118,6 +118,8 @@ TFormFA_Change::TFormFA_Change(QWidget* owner, AssetCard::Action action, const Q
     refresh();
     openTyped();
     code_->setFocus();
+    if (asset_.isOpen()) // what is typed next would be another one's number
+        goOn(code_);
 }
 
 QWidget* TFormFA_Change::makeCommands() {

@@ -50,6 +50,16 @@ void followPurchasePrice(const Row& drug) {
     drug.set("GZJ", RoundDecimals(4, drug.number("JJ") * (1 + tax / 100)));
 }
 
+void followTaxRate(const Row& drug) {
+    if (drug.number("JJ") != drug.stored("JJ").toDouble())
+        return followPurchasePrice(drug);
+    const double tracked = drug.stored("GZJ").toDouble(), own = drug.stored("RT").toDouble();
+    if (tracked == 0 || FormDM->PurchasePriceField.endsWith("_HS"))
+        return;
+    const double before = own != 0 ? own : FormDM->DefaultTaxRate;
+    drug.set("GZJ", RoundDecimals(4, tracked * (1 + before / 100) / (1 + taxRateOf(drug) / 100)));
+}
+
 double GetDrugPrice(const QString& column, const QString& drug) {
     return FormDM->MainConnection
         ->value("select " + priceColumn("BM_YP", column) + " from BM_YP where BM = ?", {drug})

@@ -13,6 +13,7 @@ double taxRateOf(const RowView& drug); // its own, else the usual one
 // Of a drug that was bought, purchases are offered the tracked price. It follows a purchase price that is
 // typed into the record, which has no tax in it.
 void followPurchasePrice(const Row& drug);
+void followTaxRate(const Row& drug); // what was last paid for it stays the same
 
 // Prices by their column (LSJ, HYJ, P1 …); 0 when there is none.
 double GetDrugPrice(const QString& column, const QString& drug);

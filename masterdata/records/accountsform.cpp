@@ -4,6 +4,7 @@
 #include "core/rules/rights.h"
 #include "core/ui/commandbar.h"
 #include "core/ui/dialogs.h"
+#include "core/ui/forms.h"
 #include "core/ui/messages.h"
 #include "masterdata/lookup/patterns.h"
 #include "masterdata/pickers/picker.h"
@@ -13,6 +14,7 @@
 #include <QCheckBox>
 #include <QDialog>
 #include <QDialogButtonBox>
+#include <QKeyEvent>
 #include <QPushButton>
 #include <QShortcut>
 #include <QTreeWidget>
@@ -84,6 +86,36 @@ CodeTableForm* accountsForm(QWidget* parent) {
     return form;
 }
 
+// A code typed on the chart that may only be looked at names an account, as it does where one is entered.
+class TypedCode : public QObject {
+public:
+    TypedCode(DataGrid* grid, std::function<void(const QString& code)> take)
+        : QObject(grid), grid_(grid), take_(std::move(take)) {
+        grid->installEventFilter(this);
+    }
+
+protected:
+    bool eventFilter(QObject*, QEvent* event) override {
+        if (event->type() != QEvent::KeyPress || !grid_->isReadOnly())
+            return false;
+        const auto& key = *static_cast<QKeyEvent*>(event);
+        if (isText(key)) {
+            typed_ += key.text();
+            return true;
+        }
+        const QString code = std::exchange(typed_, {});
+        if (code.isEmpty() || !isEnter(key))
+            return false;
+        take_(code);
+        return true;
+    }
+
+private:
+    DataGrid* const grid_;
+    const std::function<void(const QString& code)> take_;
+    QString typed_;
+};
+
 class ChartDialog : public QDialog {
 public:
     explicit ChartDialog(QWidget* owner) : QDialog(owner), form(accountsForm(this)) {}
@@ -121,6 +153,12 @@ std::optional<Account> ChooseAccount(QWidget* owner, const QString& accountClass
             dialog.accept();
     };
     form->grid()->activated = [&](const Row&, const QString&) { take(); };
+    new TypedCode(form->grid(), [&](const QString& code) {
+        chosen = accountByPath(
+            FormDM->MainConnection->value("select ID from BM_KM where BM = ?", {code}).toString());
+        if (!WarnIf(&dialog, !chosen, "没有编码为[" + code + "]的科目！"))
+            dialog.accept();
+    });
 
     // Whoever types on after a wrong code must not write into the chart.
     auto* editing = new QCheckBox("修改科目(&M)");

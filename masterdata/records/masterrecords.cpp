@@ -77,7 +77,7 @@ void DrugRecord::takeUsualClass() {
         const QString name = LookupName("BM_YPLB", top);
         classes_[top] = closedLists.value("YSSX").contains(name) ? name : "一般药品";
     }
-    head().set("YSSX", classes_[top]);
+    head().set("YSSX", usualClass_ = classes_[top]);
 }
 
 void DrugRecord::fillNew(const QString& category) {
@@ -117,6 +117,10 @@ void DrugRecord::opened() {
 
 void DrugRecord::copied() {
     clear(head(), {"TM", "ID", "SKBM", "YBBM", "GZJ", "CBJJ", "GHSBM", "GHSMC"});
+    const QString chosen = head().text("YSSX");
+    takeUsualClass();
+    if (!chosen.isEmpty())
+        head().set("YSSX", chosen);
 }
 
 // Orders and reports go by the supplier's code: whoever enters a name means the record behind it.
@@ -138,10 +142,12 @@ void DrugRecord::changed(const QString& field) {
     Record::changed(field);
     if (field == "LB")
         proposeCode();
-    if (field == "LB" && head().isNew())
+    if (field == "LB" && head().isNew() && (head().isEmpty("YSSX") || head().text("YSSX") == usualClass_))
         takeUsualClass();
     if (field == "JJ")
         followPurchasePrice(head());
+    if (field == "RT")
+        followTaxRate(head());
     if (field == "GHSBM")
         head().set("GHSMC", LookupName("BM_WLDW", head().text("GHSBM")));
     if (field == "YBBM" || field == "SKBM")

@@ -30,6 +30,7 @@ private:
 
     QSet<QString> typedCodes_;        // of outside catalogues
     QHash<QString, QString> classes_; // by the first category that a drug belongs to
+    QString usualClass_;              // as last proposed: another one was chosen
 };
 
 // Suppliers and customers. Members have a window of their own.

@@ -47,6 +47,9 @@ public:
         setFocusProxy(search_);
     }
 
+protected:
+    bool hasUnsavedChanges() const override { return !removed_.isEmpty(); }
+
 private:
     void addCommands() {
         addNavigator();

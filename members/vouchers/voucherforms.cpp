@@ -129,6 +129,7 @@ public:
         grid->moved = [this] { showNumbers(); };
         connect(state_, &ChoiceRow::valueChanged, this,
                 [this] { attempt(this, {}, [this] { showNumbers(); }); });
+        EnterAsTab(this);
     }
 
 private:

@@ -90,13 +90,13 @@ void PurchaseReturn::fill(const Row& line, const RowView& drug, const QString& b
     recalculateTotals();
 }
 
-// What was paid for a batch, by tax rates, the latest first.
-static Dataset paidFor(const RowView& line) {
+// What was paid for a batch, by tax rates, this supplier's and the latest first.
+static Dataset paidFor(const RowView& line, const QString& supplier = {}) {
     return FormDM->MainConnection->select(
         "select coalesce(M.RT, 0) as RT, sum(M.JE) as JE, sum(M.HJ) as HJ from RKD_MX M join RKD_ZB Z on "
         "Z.ID = M.ID where M.YPBM = ? and M.SCPH = ? and M.JE > 0 and Z.SH = 'T' group by coalesce(M.RT, 0) "
-        "order by max(Z.RQ) desc, max(Z.ID) desc",
-        {line.text("YPBM"), line.text("SCPH")}, "RKD_MX");
+        "order by max(case when Z.DWBM = ? then 1 else 0 end) desc, max(Z.RQ) desc, max(Z.ID) desc",
+        {line.text("YPBM"), line.text("SCPH"), supplier}, "RKD_MX");
 }
 
 void PurchaseReturn::takeStock(const Row& line, const RowView& stock) {
@@ -104,7 +104,7 @@ void PurchaseReturn::takeStock(const Row& line, const RowView& stock) {
     places_.complete(line);
     if (!line.isEmpty("LYID")) // it has the tax of its receipt
         return;
-    if (const Dataset paid = paidFor(line); !paid.isEmpty())
+    if (const Dataset paid = paidFor(line, head().text("DWBM")); !paid.isEmpty())
         line.set("RT", paid.at(0).value("RT")); // the drug's rate may have changed since
 }
 

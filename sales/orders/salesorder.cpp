@@ -165,6 +165,8 @@ void SalesOrder::cellChanged(const Row& line, const QString& field) {
 void SalesOrder::copyLines(const QString& code, const QString& number, Asker& asker) {
     copyEachLine(code, number, asker, [&](const Row& line, const RowView& original) {
         const bool keepsPrices = code == kind.code && mayChange(line.column("DJ"));
+        if (!keepsPrices && original.flag("ZP") && !line.flag("ZP")) // what was given away isn't sold
+            return lines.remove(line);
         if (keepsPrices)
             line.copyFrom(original,
                           {"YJ", "YJ_HS", "ZK", "DJ", "DJ_HS", "DJ_LSJ", "DJ_ZDJ", "RT", "JF", "ZP", "DZ"});

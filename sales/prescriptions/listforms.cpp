@@ -135,6 +135,13 @@ protected:
 
     virtual bool isWanted(const RowView&) const { return true; }
 
+    void keyPressEvent(QKeyEvent* event) override { // what is typed on the list is looked for
+        if (!isText(*event) || !grid_->hasFocus())
+            return QWidget::keyPressEvent(event);
+        focusWhole(filter_);
+        QCoreApplication::sendEvent(filter_, event);
+    }
+
     // Ends on the prescription of this number, else on the other one, else on the last that is wanted.
     void retrieve(const QString& number = {}, const QString& instead = {}) {
         const WaitCursor wait;

@@ -29,6 +29,10 @@ void PriceDocument::fillNewHeader(const Row& header) {
     setDepartment(OwningDeptCode(FormDM->UserDeptCode)); // sections have no prices of their own
     setHandler(FormDM->UserCode);
     if (is.isPromotion) {
+        if (until_ < FormDM->BusinessDate) { // that of the one shown last is over
+            from_ = FormDM->BusinessDate;
+            until_ = from_.addDays(30);
+        }
         header.set("SSSJ1", from_);
         header.set("SSSJ2", until_);
     } else {

@@ -1,6 +1,7 @@
 #include "core/rules/context.h"
 #include "core/rules/rights.h"
 #include "core/ui/choicebox.h"
+#include "core/ui/forms.h"
 #include "core/ui/gridlayout.h"
 #include "core/ui/messages.h"
 #include "core/ui/periodbar.h"
@@ -41,6 +42,7 @@ public:
                     {"XH", "YPBM", "YPMC", "YPGG", "SCCJ", "SCPH", "SCRQ", "YXQZ", "JLDW", "SL", "DJ", "JE"})
                     << typedColumn("HWBM"))
             ->typedInto = "HWBM";
+        EnterAsTab(this);
         load();
     }
 

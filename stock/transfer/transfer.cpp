@@ -315,7 +315,7 @@ void Transfer::addCategory(const QString& category, Asker& asker) {
 void Transfer::copyReceipt(const QString& number, Asker& asker) {
     const Dataset received = FormDM->MainConnection->select(
         "select M.YPBM, M.SCPH, M.SCRQ, M.YXQZ, M.HWBH, M.SL, M.DJ, M.JE, Z.DWBM, Z.DWMC "
-        "from RKD_MX M join RKD_ZB Z on Z.ID = M.ID where M.ID = ? order by M.XH",
+        "from RKD_MX M join RKD_ZB Z on Z.ID = M.ID where M.ID = ? and M.SL > 0 order by M.XH",
         {number}, "DBD_MX");
     addLines(notListed(lines, received, "YPBM", asker), asker, [this](const Row& line, const RowView& from) {
         line.copyFrom(from, {"SCPH", "SCRQ", "YXQZ", "HWBH", "DWBM", "DWMC"});

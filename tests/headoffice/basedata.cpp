@@ -194,13 +194,24 @@ TEST_P(BaseData, AStoreRemembersFromWhomItBoughtAndWhatTheHeadOfficeNeverPaid) {
     run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL) values "
                  "('01', '0101', 'BOTH', 'B', 5), ('01', '0101', 'STORES', 'B', 5)");
     office->database->execute(drugs + "('BOTH', '口服液', '10009', '总店供货商', 3, 3.3, 8), "
-                                      "('STORES', '棉签', '', '', null, null, 8)");
+                                      "('STORES', '棉签', '', '', null, null, null)");
+    run->execute("update BM_YP set TM = '69' where BM = 'STORES'");
     exportFile();
     EXPECT_EQ(receiveFile(), "");
     EXPECT_EQ(download(), "");
-    EXPECT_EQ(here("select BM, GHSBM, GHSMC, JJ, GZJ, LSJ from BM_YP where MC in ('口服液', '棉签') "
-                   "order by BM"),
-              "BOTH 10001 门店供货商 3 3.3 8\nSTORES 10001 门店供货商 4 4.4 8");
+    EXPECT_EQ(here("select BM, GHSBM, GHSMC, JJ, GZJ, LSJ, TM from BM_YP where MC in ('口服液', '棉签') "
+                   "order by BM")
+                  .simplified(),
+              "BOTH 10001 门店供货商 3 3.3 8 STORES 10001 门店供货商 4 4.4 9 69");
+}
+
+TEST_P(BaseData, AStoresOwnDrugIsntMadeBySomebodyElseUnderTheSameCode) {
+    run->execute("insert into BM_SCCJ (BM, MC) values ('9951', '丙药厂')");
+    run->execute("insert into BM_YP (BM, MC, SCCJ) values ('MINE', '棉签', '丙药厂')");
+    run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL) values ('01', '0101', 'MINE', 'B', 5)");
+    office->database->execute("insert into BM_SCCJ (BM, MC) values ('9951', '丁药厂')");
+    download();
+    EXPECT_EQ(here("select SCCJ from BM_YP where BM = 'MINE'"), "丙药厂");
 }
 
 TEST_P(BaseData, WhatTheStoreNamesFollowsItsNewName) {

@@ -41,6 +41,8 @@ TEST_P(Staff, WagesAreAuditedAccruedPaidAndTakenBack) {
     EXPECT_EQ(refusalOf([&] { sheet.audit(); }), "请先[计算]！");
     PayrollMonth late(february);
     sheet.compute(true);
+    sheet.save();
+    EXPECT_EQ(refusalOf([&] { late.audit(); }), "本月工资已被其他用户修改，请核对后重新审核！");
     sheet.audit();
     late.lines.at(0).set("F2", 1);
     EXPECT_EQ(refusalOf([&] { late.save(); }), "本月工资数据已审核，不能修改！");

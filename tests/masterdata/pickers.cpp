@@ -291,6 +291,20 @@ TEST_P(Dialogs, AccountsOpenAtTheirClass) {
     ChooseAccount(nullptr, "2");
 }
 
+TEST_P(Dialogs, ACodeTypedOnTheChartIsTheAccountAndNotTheMarkedOne) {
+    messageBoxHook = [](const QString&, QMessageBox::StandardButtons) { return QMessageBox::Ok; };
+    for (const auto& [typed, expected] : {std::pair("1002", "1002"), {"77", ""}}) {
+        dialogHook = [typed](QDialog& dialog) {
+            dialog.show();
+            auto* grid = dialog.findChild<DataGrid*>();
+            QTest::keyClicks(grid, typed);
+            QTest::keyClick(grid, Qt::Key_Return);
+        };
+        const auto account = ChooseAccount(nullptr);
+        EXPECT_EQ(account ? account->path.last() : QString(), expected);
+    }
+}
+
 TEST_P(Dialogs, WhoOnlyChoosesAnAccountReachesNothingElseByKeys) {
     int opened = 0;
     dialogHook = [&](QDialog& dialog) {

@@ -90,6 +90,32 @@ TEST_P(Records, ADrugIsStoredWithAllThatBelongsToIt) {
     EXPECT_EQ(refusalOf([&] { item.open("040001"); }), "该[药品]已被删除！");
 }
 
+TEST_P(Records, ADrugBelongsToTheClassOfItsCategoryUntilAnotherIsChosen) {
+    DrugRecord drug;
+    newDrug(drug, "黄芪", "03");
+    EXPECT_EQ(drug.head().text("YSSX"), "中药饮片") << "or it stands in no quality register";
+    const auto classIn = [&](const char* category) {
+        drug.head().set("LB", category);
+        drug.changed("LB");
+        return drug.head().text("YSSX");
+    };
+    EXPECT_EQ(classIn("01"), "一般药品");
+    drug.head().set("YSSX", "中药材");
+    EXPECT_EQ(classIn("03"), "中药材");
+}
+
+TEST_P(Records, AnotherTaxRateLeavesWhatWasLastPaid) {
+    DrugRecord drug;
+    newDrug(drug, "血糖仪", "04");
+    drug.save();
+    run->execute("update BM_YP set GZJ = 113, JJ = 113");
+    FormDM->PurchasePriceField = "DJ";
+    drug.open(QString(drug.head().text("BM")));
+    drug.head().set("RT", 13);
+    drug.changed("RT");
+    EXPECT_EQ(drug.head().number("GZJ"), 100);
+}
+
 TEST_P(Records, NobodyEntersADrugTwiceByAccident) {
     DrugRecord other, drug;
     newDrug(other, "奎尼丁");

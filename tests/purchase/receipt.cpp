@@ -501,6 +501,7 @@ TEST_P(Receipt, PricesComeFromTheLastDeliveryOrTheDepartment) {
     EXPECT_EQ(unknown.number("LSJ"), 9);
     next.enterPartner("10003", false, asker);
     EXPECT_EQ(known.number("DJ"), 8) << "he never delivered it";
+    EXPECT_EQ(known.number("HJ"), 8) << "the tax was the other one's";
 }
 
 TEST_P(Receipt, SupervisionCodesStayWithTheirLine) {

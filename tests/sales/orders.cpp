@@ -41,6 +41,18 @@ struct Orders : DocumentTest {
 };
 INSTANTIATE_ON_BOTH(Orders);
 
+TEST_P(Orders, WhatWasFreeIsNotSoldToWhoeverOrdersItAgain) {
+    SalesOrder order;
+    fill(order, {3, 1});
+    type(order, order.lines.at(1), "ZP", "T");
+    order.save(SaveMode::Button);
+    run->becomeEmployee("0042", "'XS_DHD'", "'XDD1''XDD2''XDD3'", "'01'"); // who may not change prices
+    SalesOrder again;
+    again.startNew();
+    again.copyLines("XDD", order.number(), asker);
+    EXPECT_EQ(again.lines.sum("SL"), 3);
+}
+
 TEST_P(Orders, WhatIsOpenIsReserved) {
     SalesOrder order;
     fill(order, {3, 4});
