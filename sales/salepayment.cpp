@@ -290,7 +290,8 @@ bool SalePayment::payByPhone(int kind) {
     const Row line = lineOf(kind);
     if (line.number("SK") > 0)
         throw Failure("已支付成功，不能重复支付！");
-    const double amount = RoundMoney(toBePaid());
+    const double rest = toBePaid(); // cash that covers all gives way, unless it was received before
+    const double amount = RoundMoney(rest > 0 || !sale_.head().isEmpty("SKR") ? rest : leftFor(line));
     if (amount <= 0)
         throw Failure("没有需要支付的金额！");
     return services_.payByPhone(

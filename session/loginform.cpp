@@ -161,6 +161,7 @@ void TFormLogin::makeAccountSet() {
     if (form.exec() != Accepted)
         return;
     showAccountSets(form.made().id);
+    chosen_ = true;
     user_->setEditText(AdministratorLogin);
     password_->clear();
     password_->setFocus();

@@ -5,6 +5,7 @@
 #include "core/rules/qualityreminders.h"
 #include "core/ui/amountbox.h"
 #include "core/ui/busy.h"
+#include "core/ui/fieldform.h"
 #include "core/ui/forms.h"
 #include "core/ui/messages.h"
 #include "core/ui/newday.h"
@@ -99,8 +100,13 @@ private:
         if (isInPlace)
             left_.clear();
         for (const QPointer<QWidget>& control : controls)
-            if (control && control->isVisible()) // a cell that was being typed has closed
-                return focusWhole(control);
+            if (control && control->isVisible()) { // a cell that was being typed has closed
+                focusWhole(control);
+                auto* text = qobject_cast<QLineEdit*>(control);
+                if (text && !dynamic_cast<WholeBox*>(text) && qobject_cast<FieldForm*>(text->parentWidget()))
+                    text->end(false); // a remark goes on
+                return;
+            }
     }
 
     QList<QPointer<QWidget>> left_; // the control and what it lies in

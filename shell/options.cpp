@@ -167,6 +167,7 @@ void Options::save() {
         settings.set(option->section(), option->name(), text);
     settings.commit();
     FormDM->LoadOptions();
+    FormDM->AccountSetName = FormDM->CompanyName;
     read_ = values_;
 }
 

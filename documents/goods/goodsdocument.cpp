@@ -354,7 +354,8 @@ void GoodsDocument::enterScannedQuantity(const Row& line, const QString& text, A
 }
 
 QList<Row> GoodsDocument::pricedAlike(const RowView& line, const QString& price) const {
-    QList<Row> alike = batches_.sharesOf(line);
+    static const QStringList prices = {"YJ", "YJ_HS", "ZK", "DJ", "DJ_HS", "ZP"};
+    QList<Row> alike = prices.contains(price) ? batches_.sharesOf(line) : QList<Row>();
     alike.removeIf([&](const Row& share) { return share.value(price) != line.value(price); });
     return alike;
 }

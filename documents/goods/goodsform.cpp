@@ -65,8 +65,7 @@ GoodsForm::GoodsForm(std::unique_ptr<GoodsDocument> goods, const DocumentLayout&
             grid()->setCurrentField(document().goods.quantity);
             throw Failure("[" + line.text("YPMC") + "]不按批号管理，请输入数量！");
         }
-        static const QStringList prices = {"YJ", "YJ_HS", "ZK", "DJ", "DJ_HS"};
-        const QList<Row> alike = prices.contains(field) ? document().pricedAlike(line, field) : QList<Row>();
+        const QList<Row> alike = document().pricedAlike(line, field);
         const EntryResult result = enter(line, field, text);
         for (const Row& share : alike)
             if (result)

@@ -97,7 +97,7 @@ QString differenceThere(ExchangeSide& office, const RowView& drug, const RowView
 
 // What the store's own receipts have taught it, and what the head office has never filled in: suppliers are
 // each account set's own, and it may never have bought or sold the drug.
-void keepBought(const Row& theirs, const RowView& own) {
+void keepBought(const Row& theirs, const RowView& own, bool isCodeFree) {
     if (!own.isEmpty("GHSBM"))
         theirs.copyFrom(own, {"GHSBM", "GHSMC"});
     if (theirs.number("JJ") == 0 && theirs.number("GZJ") == 0)
@@ -106,7 +106,7 @@ void keepBought(const Row& theirs, const RowView& own) {
         theirs.copyFrom(own, sellingPrices);
     if (theirs.integer("YXQX") == guessedShelfLife)
         theirs.set("YXQX", own.value("YXQX"));
-    if (theirs.isEmpty("TM"))
+    if (isCodeFree && theirs.isEmpty("TM")) // there it may have become another one's
         theirs.set("TM", own.value("TM"));
 }
 
@@ -842,10 +842,12 @@ void Sending::keepOtherDepartments(const QString& table, const Condition& own, D
 QList<Row> Sending::withUsed(const ExchangeTable& table, Dataset& rows, const QList<Row>& own,
                              Outcome& outcome) {
     QList<Row> all = allRows(rows);
-    QHash<QString, Row> known, names;
+    QHash<QString, Row> known, names, barCodes;
     if (!own.isEmpty()) {
         known = rowsByKey(rows, "BM");
         names = rowsByKey(rows, "MC");
+        if (isDrugs(table.name))
+            barCodes = rowsByKey(rows, "TM");
     }
     if (isDrugs(table.name))
         ownDrugs_.clear();
@@ -857,8 +859,9 @@ QList<Row> Sending::withUsed(const ExchangeTable& table, Dataset& rows, const QL
         const QString difference = isDrug && same ? differenceInStock(same, row) : QString();
         if (same && difference.isEmpty()) {
             keepPosted(*Catalogue::instance().table(table.name), same, row, text, outcome);
-            if (isDrug)
-                keepBought(same, row);
+            // Under the code of one that is sold out, the head office may have another drug.
+            if (isDrug && (isSameDrug(same, row) || isReceived(to_.database, "BM_YP", row.text("BM"))))
+                keepBought(same, row, !barCodes.contains(keyText({row.value("TM")})));
             if (isDrug && row.flag("QY_FLAG") && !same.flag("QY_FLAG") &&
                 isInStock(*Catalogue::instance().table(table.name), row))
                 outcome.failures << text + "在总店已停用，本店还有库存，却不能再销售！";

@@ -236,10 +236,10 @@ void TFormGSP_Export::markBills() {
     QStringList untried;
     for (int i = 0; i < bills_.count(); ++i)
         if (const RowView row = bills_.at(i);
-            row.flag("SH") && !row.flag("WZ") && codeBill(row.text("DJLX"))->uploads)
+            row.flag("SH") && !row.flag("WZ") && !codeBill(row.text("DJLX"))->billCode.isEmpty())
             untried << row.text("DJMC") + "[" + row.text("DJID") + "]";
     if (!untried.isEmpty() &&
-        !Confirm(this, "以下单据还从未上传过：\n" + untried.join('\n') + "\n\n您确信也要标记为已上传吗？"))
+        !Confirm(this, "以下单据从未自动上传过：\n" + untried.join('\n') + "\n\n您确信也要标记为已上传吗？"))
         return;
     if (!Confirm(this, "选中的单据以后不再上传，您确信平台已经有这些单据吗？"))
         return;

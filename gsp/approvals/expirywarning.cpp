@@ -82,7 +82,10 @@ public:
         layout->addWidget(grid_, 1);
         EnterAsTab(this);
     }
-    ~ExpiryWarning() override { FormDM->DefaultIni.keep("Public", "Certificates_Alert_Days", days_->text()); }
+    ~ExpiryWarning() override {
+        if (days_->text() != daysBefore_) // or an option that was changed meanwhile would be undone
+            FormDM->DefaultIni.keep("Public", "Certificates_Alert_Days", days_->text());
+    }
 
 private:
     QWidget* makeCommands() {
@@ -109,6 +112,7 @@ private:
         which_->setValue(current);
         limited_->setChecked(true);
         days_->setMaximumWidth(60);
+        daysBefore_ = days_->text();
         return row;
     }
 
@@ -140,6 +144,7 @@ private:
     ChoiceRow* which_ = nullptr;
     QCheckBox* limited_ = nullptr;
     QLineEdit* days_ = nullptr;
+    QString daysBefore_;
 };
 
 } // namespace

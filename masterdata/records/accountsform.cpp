@@ -92,10 +92,13 @@ public:
     TypedCode(DataGrid* grid, std::function<void(const QString& code)> take)
         : QObject(grid), grid_(grid), take_(std::move(take)) {
         grid->installEventFilter(this);
+        grid->viewport()->installEventFilter(this); // which gets the clicks
     }
 
 protected:
     bool eventFilter(QObject*, QEvent* event) override {
+        if (event->type() == QEvent::MouseButtonPress || event->type() == QEvent::FocusOut)
+            typed_.clear(); // he has gone on to a row
         if (event->type() != QEvent::KeyPress || !grid_->isReadOnly())
             return false;
         const auto& key = *static_cast<QKeyEvent*>(event);
@@ -154,6 +157,8 @@ std::optional<Account> ChooseAccount(QWidget* owner, const QString& accountClass
     };
     form->grid()->activated = [&](const Row&, const QString&) { take(); };
     new TypedCode(form->grid(), [&](const QString& code) {
+        if (!form->mayLeave())
+            return;
         chosen = accountByPath(
             FormDM->MainConnection->value("select ID from BM_KM where BM = ?", {code}).toString());
         if (!WarnIf(&dialog, !chosen, "没有编码为[" + code + "]的科目！"))

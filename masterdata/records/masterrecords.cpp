@@ -200,6 +200,13 @@ void DrugRecord::check() const {
     const RowView drug = head();
     for (const auto& [field, texts] : closedLists.asKeyValueRange())
         requireListed(drug, field, texts);
+    if (isEntered(drug, "TSFL") && !drug.isEmpty("TSFL")) { // sales go by it
+        QStringList kinds;
+        const Dataset listed = LoadCodeList("BM_TSFL");
+        for (int i = 0; i < listed.count(); ++i)
+            kinds << listed.at(i).text("MC");
+        requireListed(drug, "TSFL", kinds);
+    }
     static const QRegularExpression pointsRule("^([1-4]-\\d+(\\.\\d+)?)?$");
     if (isEntered(drug, "JFGZ") && !pointsRule.match(drug.text("JFGZ")).hasMatch())
         throw CheckFailure("积分规则由方式和数值组成，例如[2-10]：\n1-每满多少元积一分\n2-每单位积多少分\n"

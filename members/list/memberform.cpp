@@ -98,7 +98,10 @@ public:
         pages = pager_;
         attempt(this, {}, [this] { load(1); });
     }
-    ~TFormHY() override { FormDM->DefaultIni.keep("Public", "Birthdy_Alert_Days", days_->text()); }
+    ~TFormHY() override {
+        if (days_->text() != daysBefore_) // or an option that was changed meanwhile would be undone
+            FormDM->DefaultIni.keep("Public", "Birthdy_Alert_Days", days_->text());
+    }
 
 protected:
     bool hasUnsavedChanges() const override { return members_.rows.hasChanges(); }
@@ -327,6 +330,7 @@ private:
     QCheckBox* disabled_ = new QCheckBox("包括已停用");
     QCheckBox* birthday_ = new QCheckBox("过生日的会员(提前");
     QLineEdit* days_ = new WholeBox(QString::number(birthdayLookAhead()));
+    const QString daysBefore_ = days_->text();
 };
 
 } // namespace

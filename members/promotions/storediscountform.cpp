@@ -36,9 +36,13 @@ public:
         column->addWidget(rowOf({new QLabel("适用部门："), nullptr, markButtons(departments_)}));
         column->addWidget(grid, 1);
         grid->show();
+        opened_ = marks();
     }
 
 protected:
+    bool hasUnsavedChanges() const override {
+        return OptionsRowForm::hasUnsavedChanges() || marks() != opened_;
+    }
     void complete(const Row& row) override {
         row.set("SYRQ2", daysOfMonth(row.text("SYRQ2")));
         QString digits;
@@ -55,11 +59,24 @@ protected:
                 marked << quoted;
         }
         row.set("SYBM", (marked + notShown).join(','));
+        opened_ = marks();
     }
 
 private:
     static QString digitOf(qsizetype daysAfterMonday) { return QString::number((daysAfterMonday + 1) % 7); }
 
+    QStringList marks() const { // of days and departments
+        QStringList marked;
+        for (qsizetype i = 0; i < weekdays_.size(); ++i)
+            if (weekdays_[i]->isChecked())
+                marked << digitOf(i);
+        for (int i = 0; i < departments_.count(); ++i)
+            if (const RowView department = departments_.at(i); department.flag("XZ_FLAG"))
+                marked << "BM" + department.text("BM");
+        return marked;
+    }
+
+    QStringList opened_;
     Dataset departments_ = LoadDepartmentList({.withSections = false});
     QList<QCheckBox*> weekdays_;
 };

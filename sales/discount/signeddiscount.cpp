@@ -60,11 +60,20 @@ void askForSignedDiscount(QWidget* owner, Sale& sale) {
     grid->setFooter("YPMC", {"SL", "JE", "SE", "HJ"});
     grid->setFooterTexts({{"YPMC", "合  计"}});
     LoadGridLayout(grid, "FormXS_QDYH");
+    QList<Row> alike; // further batches of the same quantity
     grid->entryRule = [&](const Row& line, const QString& field, const QString& text) -> EntryResult {
         sale.requireEntered(line, field);
+        alike = sale.pricedAlike(line, field);
         return text;
     };
-    grid->changed = [&](Row line, const QString& field) { sale.cellChanged(line, field); };
+    grid->changed = [&](Row line, const QString& field) {
+        const QVariant typed = line.value(field);
+        sale.cellChanged(line, field);
+        for (const Row& share : std::exchange(alike, {})) {
+            share.set(field, typed);
+            sale.cellChanged(share, field);
+        }
+    };
     const auto sign = [&] {
         if (!grid->finishEntry())
             return;

@@ -205,6 +205,19 @@ TEST_P(BaseData, AStoreRemembersFromWhomItBoughtAndWhatTheHeadOfficeNeverPaid) {
               "BOTH 10001 门店供货商 3 3.3 8 STORES 10001 门店供货商 4 4.4 9 69");
 }
 
+TEST_P(BaseData, WhatASoldOutDrugWasCalledByIsNoOtherDrugs) {
+    run->execute(
+        "insert into BM_YP (BM, MC, TM, LSJ) values ('X', '棉签', '691', 9), ('Y', '纱布', '692', 9)");
+    run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL) values "
+                 "('01', '0101', 'X', 'B', 0), ('01', '0101', 'Y', 'B', 5)");
+    office->database->execute(
+        "insert into BM_YP (BM, MC, TM) values ('X', '黄芪', ''), ('Y', '纱布', ''), ('Z', '绷带', '692')");
+    download();
+    EXPECT_EQ(here("select BM, MC, coalesce(LSJ, 0), TM from BM_YP where BM in ('X', 'Y', 'Z') order by BM")
+                  .simplified(),
+              "X 黄芪 0 Y 纱布 9 Z 绷带 0 692");
+}
+
 TEST_P(BaseData, AStoresOwnDrugIsntMadeBySomebodyElseUnderTheSameCode) {
     run->execute("insert into BM_SCCJ (BM, MC) values ('9951', '丙药厂')");
     run->execute("insert into BM_YP (BM, MC, SCCJ) values ('MINE', '棉签', '丙药厂')");

@@ -104,6 +104,15 @@ TEST_P(Records, ADrugBelongsToTheClassOfItsCategoryUntilAnotherIsChosen) {
     EXPECT_EQ(classIn("03"), "中药材");
 }
 
+TEST_P(Records, ASpecialKindIsOneThatSalesKnow) {
+    DrugRecord drug;
+    newDrug(drug, "新康泰克", "01");
+    drug.head().set("TSFL", "含麻黄碱");
+    EXPECT_TRUE(refusalOf([&] { drug.save(); }).startsWith("[特殊药品分类]只能是"));
+    drug.head().set("TSFL", "含麻黄碱类复方制剂");
+    EXPECT_EQ(refusalOf([&] { drug.save(); }), "");
+}
+
 TEST_P(Records, AnotherTaxRateLeavesWhatWasLastPaid) {
     DrugRecord drug;
     newDrug(drug, "血糖仪", "04");

@@ -306,6 +306,14 @@ TEST_P(Payment, BeginsWhereAnAmountCanBeTyped) {
     EXPECT_EQ(payment().usualLine().integer("LX"), PaidBy::Cash);
 }
 
+TEST_P(Payment, WhoPaysByPhoneAfterAllGetsHisCashBack) {
+    SalePayment payment = this->payment();
+    type(payment, PaidBy::Cash, 150);
+    EXPECT_TRUE(payment.payByPhone(PaidBy::WeChatPay));
+    EXPECT_EQ(payment.change(), 150);
+    EXPECT_EQ(stored, QStringList("100"));
+}
+
 TEST_P(Payment, MoneyTakenByPhoneIsNeverForgotten) {
     using namespace PaidBy;
     SalePayment payment = this->payment();

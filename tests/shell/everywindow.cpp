@@ -506,7 +506,7 @@ TEST_P(EveryWindow, DoesNothingForWhoeverHasLostItsRight) {
             for (const QToolBar* bar : window.findChildren<QToolBar*>())
                 for (QAction* command : bar->actions()) {
                     if (command->text().isEmpty() || !command->isEnabled() ||
-                        command->objectName() == "tbExit")
+                        command->objectName().endsWith("Exit"))
                         continue;
                     command->trigger();
                     EXPECT_TRUE(std::exchange(complaints, {}).value(0).startsWith("对不起，您没有["))
