@@ -16,6 +16,7 @@
 #include <QHelpEvent>
 #include <QMenu>
 #include <QMouseEvent>
+#include <QRegularExpression>
 #include <QScopedValueRollback>
 #include <QScrollArea>
 #include <QScrollBar>
@@ -562,6 +563,14 @@ void DataGrid::goTo(int position, int column) {
         attempt(this, {}, moved);
 }
 
+// Below the last row begins another: what is typed there would else go into the last one's price.
+void DataGrid::goDown() {
+    const int below = currentPosition() + 1;
+    const bool begins = pastEnd && !entered && rows_ && below == rows_->count() && below > 0 &&
+                        canEdit(indexOf(beginsRow)) && !rows_->at(below - 1).isEmpty(beginsRow);
+    begins ? void(attempt(this, {}, pastEnd)) : goTo(below, column_);
+}
+
 bool DataGrid::stopsAt(int position, int column) const {
     return canEdit(column) &&
            !(columns_[column].is.passedWhenFilled && !rows_->at(position).isEmpty(columns_[column].is.field));
@@ -748,6 +757,13 @@ bool DataGrid::finishEntry() {
 }
 
 bool DataGrid::store(Row row, int column, const QString& text) {
+    static const QRegularExpression barCode("^69\\d{11}$");
+    if (const int first = indexOf(beginsRow); takesBarCodes && column != first && canEdit(first) &&
+                                              columns_[column].data.isText() &&
+                                              barCode.match(text).hasMatch()) {
+        attempt(this, {}, pastEnd);
+        return store(rows_->current(), first, text);
+    }
     // The handlers may give the grid other columns.
     const Shown is = columns_[column];
     bool accepted = false;
@@ -868,7 +884,7 @@ bool DataGrid::eventFilter(QObject* watched, QEvent* event) {
     } else if ((key->key() == Qt::Key_Up || key->key() == Qt::Key_Down) && !picks &&
                !(key->modifiers() & Qt::AltModifier)) {
         if (finishEntry())
-            goTo(currentPosition() + (key->key() == Qt::Key_Up ? -1 : 1), column_);
+            key->key() == Qt::Key_Up ? goTo(currentPosition() - 1, column_) : goDown();
     } else if (key->key() == Qt::Key_Down && (key->modifiers() & Qt::AltModifier) &&
                columns_[editedColumn_].is.button != CellButton::None) {
         pressButton();
@@ -975,6 +991,14 @@ bool DataGrid::navigate(const QKeyEvent& event) {
     case Qt::Key_Down:
         if (control) // the window turns over documents with them
             return false;
+        if (event.key() == Qt::Key_Down && !(event.modifiers() & Qt::ShiftModifier)) {
+            goDown();
+            if (currentPosition() != position) {
+                anchor_ = currentPosition();
+                selected_.clear();
+            }
+            return true;
+        }
         to += event.key() == Qt::Key_Up ? -1 : 1;
         break;
     case Qt::Key_PageUp:
@@ -1114,7 +1138,7 @@ void DataGrid::mousePressEvent(QMouseEvent* event) {
             store(row, column, ShortestNumber(std::max(0.0, value)));
         }
     } else if (onButton)
-        pressButton();
+        isButtonPressed_ = true;
     else if (wasCurrent && canEdit(column))
         clickToEdit_.start(QApplication::doubleClickInterval());
 }
@@ -1131,6 +1155,8 @@ void DataGrid::mouseMoveEvent(QMouseEvent* event) {
 }
 
 void DataGrid::mouseReleaseEvent(QMouseEvent* event) {
+    if (std::exchange(isButtonPressed_, false)) // a list that was open already would close now
+        return pressButton();
     const int column = std::exchange(pressedTitle_, -1);
     const QPoint at = event->position().toPoint();
     if (const int resized = std::exchange(resized_, -1); resized >= 0)

@@ -80,6 +80,7 @@ public:
     // What is typed or picked for this column goes on a new row, unless the user chose to replace what is
     // there.
     QString beginsRow;
+    bool takesBarCodes = false; // for beginsRow, whichever text cell they are scanned into
     // Where what is typed on a cell that takes no text goes; empty: to beginsRow. With both, an amount that
     // the row still lacks goes there.
     QString typedInto;
@@ -190,6 +191,7 @@ private:
     bool navigate(const QKeyEvent& event); // false for a key that doesn't go to another cell
     bool step(int direction);              // to the next editable cell, or back; false behind the last
     void goTo(int position, int column);   // by the user
+    void goDown();
     bool leavesUnanswered(int position, int column) const;
     void select(int position, Qt::KeyboardModifiers modifiers);
 
@@ -250,7 +252,8 @@ private:
     bool forwarding_ = false;
     bool composing_ = false; // the first word of an input method
     QString unread_;         // digits typed where they aren't taken
-    bool isOther_ = false;   // a text was typed that nothing took: its Enter doesn't mean the current row
+    bool isButtonPressed_ = false;
+    bool isOther_ = false; // a text was typed that nothing took: its Enter doesn't mean the current row
     static constexpr int fewestScanned = 6;
     QTimer clickToEdit_; // waits for a possible second click
 

@@ -8,19 +8,36 @@
 #include "core/ui/messages.h"
 
 #include <QAbstractButton>
+#include <QApplication>
 #include <QBoxLayout>
 #include <QDialog>
 #include <QDialogButtonBox>
+#include <QElapsedTimer>
 #include <QLabel>
 #include <QLineEdit>
 #include <QPlainTextEdit>
 #include <QPushButton>
 #include <QScreen>
-#include <QShortcutEvent>
+#include <QThread>
 
 std::function<void(QDialog&)> dialogHook;
 
 static constexpr QSize frame(12, 36); // that the desktop puts around a window
+
+// What was typed while its rows were read is meant for it. The desktop gives it the keyboard a moment after
+// it was shown, and until then Qt would drop the keys, for the window below is locked.
+static void keepTyped(QDialog& dialog) {
+    if (!QApplication::activeWindow())
+        return;
+    dialog.setAttribute(Qt::WA_ShowModal);
+    dialog.show();
+    QElapsedTimer waiting;
+    waiting.start();
+    while (dialog.isVisible() && !dialog.isActiveWindow() && waiting.elapsed() < 500) {
+        QCoreApplication::processEvents(QEventLoop::ExcludeUserInputEvents);
+        QThread::msleep(2);
+    }
+}
 
 bool runDialog(QDialog& dialog) {
     if (Silence::isKept())
@@ -32,31 +49,14 @@ bool runDialog(QDialog& dialog) {
     }
     const NormalCursor cursor;
     fitInto(&dialog, dialog.screen()->availableSize() - frame);
+    keepTyped(dialog);
     return dialog.exec() == QDialog::Accepted;
 }
 
 std::function<std::optional<QString>(const QString&, const QString&)> inputValueHook;
 
-namespace {
-
-// Qt's own waits a moment after its key: what is typed meanwhile would go into the line or record before.
-class PromptButton : public QPushButton {
-public:
-    using QPushButton::QPushButton;
-
-protected:
-    bool event(QEvent* event) override {
-        if (event->type() != QEvent::Shortcut || static_cast<QShortcutEvent*>(event)->isAmbiguous())
-            return QPushButton::event(event);
-        click();
-        return true;
-    }
-};
-
-} // namespace
-
 static QPushButton* newButton(QBoxLayout* row, const QString& name, const QString& text) {
-    auto* button = new PromptButton(text);
+    auto* button = new QPushButton(text);
     button->setObjectName(name);
     row->addWidget(button);
     return button;

@@ -1,14 +1,28 @@
 #include "core/ui/look.h"
 
+#include <QAbstractButton>
 #include <QApplication>
 #include <QIcon>
 #include <QLibraryInfo>
 #include <QLocale>
 #include <QProxyStyle>
+#include <QShortcutEvent>
 #include <QStyleFactory>
 #include <QTranslator>
 
 namespace {
+
+// Qt's buttons wait a moment after their key: what is typed meanwhile would go into the line or record
+// before.
+class PromptButtons : public QObject {
+protected:
+    bool eventFilter(QObject* watched, QEvent* event) override {
+        if (event->type() != QEvent::Shortcut || static_cast<QShortcutEvent*>(event)->isAmbiguous())
+            return false;
+        static_cast<QAbstractButton*>(watched)->click();
+        return true;
+    }
+};
 
 // Close spacing: a document shows its header and as many lines as the screen allows.
 class Look : public QProxyStyle {
@@ -45,6 +59,16 @@ public:
             return 0;
         return QProxyStyle::styleHint(hint, option, widget, data);
     }
+
+    using QProxyStyle::polish;
+    void polish(QWidget* widget) override {
+        QProxyStyle::polish(widget);
+        if (qobject_cast<QAbstractButton*>(widget))
+            widget->installEventFilter(&promptButtons_);
+    }
+
+private:
+    PromptButtons promptButtons_;
 };
 
 QPalette colours() {

@@ -34,6 +34,7 @@ BatchGrid::BatchGrid(const BatchKind& kind, Dataset& rows, std::function<QString
         field == "YPBM" ? chooseDrugs() : chooseBatch(row);
     };
     grid_->beginsRow = "YPBM";
+    grid_->takesBarCodes = true;
     grid_->pastEnd = [this] { addRow(); };
     setFocusProxy(grid_);
 

@@ -113,6 +113,7 @@ DataGrid* ClimateForm::makeGrid() {
     grid_ = new DataGrid(&month_.rows, columns);
     grid_->setObjectName("DBGridEh1");
     grid_->setFrozenColumns(1);
+    grid_->typedInto = "SW_TQZK"; // on the day's number
     grid_->entryRule = [this](const Row& day, const QString&, const QString& text) -> EntryResult {
         requireShown();
         month_.checkEntry(day, text);

@@ -237,6 +237,7 @@ private:
         grid_->moved = [this] { showStock(); };
         grid_->buttonPressed = [this](Row, const QString&) { perform({}, [this] { pickDrugs(); }); };
         grid_->beginsRow = "YPBM";
+        grid_->takesBarCodes = true;
         grid_->pastEnd = [this] { addLine(); };
         return grid_;
     }

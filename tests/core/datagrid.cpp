@@ -169,10 +169,12 @@ TEST_F(Grid, OnlyACodeThatTheUserHasGoneToIsReplacedByTyping) {
                                 << "N6");
     lines.remove(lines.at(lines.count() - 2));
     expected.removeAt(expected.size() - 2);
-    click(lines.count() - 1, "YPBM");
-    QTest::keyClick(&grid, Qt::Key_Down); // for the next one
-    type("N7");
-    EXPECT_EQ(codes(), expected << "N7");
+    for (const char* last : {"YPBM", "SL"}) { // wherever he stands
+        click(lines.count() - 1, last);
+        QTest::keyClick(&grid, Qt::Key_Down);
+        type(last);
+        EXPECT_EQ(codes(), expected << last);
+    }
     click(1, "YPBM");
     for (int i = 0; i < 2; ++i)
         QTest::keyClick(&grid, Qt::Key_Up);

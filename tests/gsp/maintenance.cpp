@@ -3,6 +3,7 @@
 #include "core/ui/datagrid.h"
 #include "core/ui/datebox.h"
 #include "core/ui/dialogs.h"
+#include "core/ui/look.h"
 #include "core/ui/messages.h"
 #include "gsp/frames/qualityform.h"
 #include "gsp/frames/qualitylist.h"
@@ -183,6 +184,7 @@ TEST_P(Maintenance, KeyVarietiesOfASectionAreThoseOfItsShop) {
 }
 
 TEST_P(Maintenance, WhatIsTypedRightAfterAButtonsKeyGoesWhereTheButtonLeads) {
+    applyLook(*qApp);
     dialogHook = [](QDialog& dialog) {
         const Dataset* rows = dialog.findChild<DataGrid*>("DBGridEh1")->dataset();
         const auto type = [](const char* text) {
