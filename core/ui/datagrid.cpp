@@ -807,7 +807,12 @@ void DataGrid::pressButton() {
         const Row before = rows_->current();
         beginRow();
         const Row row = rows_->current();
-        attempt(this, {}, [&] { buttonPressed(row, currentField()); });
+        const QString field = currentField(), held = row.text(field);
+        attempt(this, {}, [&] { buttonPressed(row, field); });
+        // What was picked leads on as what was typed.
+        if (rows_ && rows_->current() == row && currentField() == field && row.column(field).isText() &&
+            row.text(field) != held)
+            step(1);
         if (rows_ && !(row == before) && rows_->positionOf(row) >= 0 && row.isEmpty(beginsRow)) {
             rows_->remove(row); // nothing was picked for it
             rows_->setCurrent(before);

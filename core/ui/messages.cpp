@@ -9,33 +9,71 @@
 #include "core/ui/question.h"
 
 #include <QAbstractButton>
+#include <QCoreApplication>
 #include <QElapsedTimer>
 #include <QKeyEvent>
+#include <QPointer>
+#include <QScopedValueRollback>
+#include <QTimer>
 
 namespace {
 
-// A scanner types digits and Enter whatever is on the screen, and a user in a hurry types on. That answers no
-// question, and what was typed meanwhile must not pass unnoticed.
+// A scanner types digits and Enter whatever is on the screen, and a user in a hurry types on. Neither answers
+// a question, and what was typed meanwhile must not pass unnoticed. A single letter does answer, as soon as
+// no other has followed it.
 class ScanGuard : public QObject {
 public:
-    ScanGuard() { sinceKey_.start(); }
+    ScanGuard() {
+        answer_.setSingleShot(true);
+        answer_.setInterval(200); // milliseconds
+        connect(&answer_, &QTimer::timeout, this, &ScanGuard::press);
+    }
 
-    bool eventFilter(QObject*, QEvent* event) override {
-        if (event->type() != QEvent::KeyPress)
+    bool eventFilter(QObject* watched, QEvent* event) override {
+        if (event->type() != QEvent::KeyPress || isPressing_)
             return false;
         const auto& key = *static_cast<QKeyEvent*>(event);
-        if (isEnter(key))
-            return std::exchange(scanning_, false);
-        const bool writes = isText(key) || key.key() == Qt::Key_Space; // which ends a word in pinyin
-        const bool typesOn = sinceKey_.elapsed() < 400;                // milliseconds
-        if (writes)
-            sinceKey_.restart();
-        return scanning_ = writes && (typesOn || key.text().at(0).isDigit());
+        const bool isAnswer = answer_.isActive();
+        const bool isLeaving =
+            key.key() == Qt::Key_Escape && isAnswer; // the window behind, once that is given
+        if (isEnter(key) || isLeaving || (isAnswer && key.text() == text_)) {
+            if (isAnswer)
+                press();
+            return isAnswer || std::exchange(scanning_, false);
+        }
+        if (!isText(key) && key.key() != Qt::Key_Space) // which ends a word in pinyin
+            return scanning_ = false;
+        const bool typesOn = isAnswer || (scanning_ && sinceKey_.elapsed() < 400);
+        sinceKey_.start();
+        if (typesOn || key.text().at(0).isDigit()) {
+            answer_.stop();
+            return scanning_ = true;
+        }
+        button_ = qobject_cast<QAbstractButton*>(watched);
+        key_ = key.key();
+        text_ = key.text();
+        answer_.start();
+        return true;
     }
 
 private:
+    void press() {
+        answer_.stop();
+        if (!button_)
+            return;
+        if (key_ == Qt::Key_Space)
+            return button_->click();
+        const QScopedValueRollback passes(isPressing_, true);
+        QKeyEvent key(QEvent::KeyPress, key_, Qt::NoModifier, text_);
+        QCoreApplication::sendEvent(button_, &key);
+    }
+
     QElapsedTimer sinceKey_;
-    bool scanning_ = false;
+    QTimer answer_;
+    QPointer<QAbstractButton> button_;
+    int key_ = 0;
+    QString text_;
+    bool scanning_ = false, isPressing_ = false;
 };
 
 QMessageBox::StandardButton show(QMessageBox& box, QMessageBox::StandardButton preset,

@@ -13,6 +13,7 @@
 #include <QGroupBox>
 #include <QLabel>
 #include <QPushButton>
+#include <QRegularExpression>
 #include <QTabWidget>
 
 bool mayReplaceSaved(QWidget* owner) {
@@ -147,7 +148,8 @@ EntryResult QualityForm::enter(const QString& field, const QString& text) {
         }
         return record_.head().value("ID");
     }
-    return text;
+    static const QRegularExpression barCode("^69\\d{11}$"); // of the pack that was scanned twice
+    return field == "SCPH" && barCode.match(text.trimmed()).hasMatch() ? refused : EntryResult(text);
 }
 
 void QualityForm::choose(const QString& field) {

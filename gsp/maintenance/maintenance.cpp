@@ -13,6 +13,10 @@ GridColumn typed(const char* field) {
     return {.field = field, .editable = true};
 }
 
+GridColumn known(const char* field) { // from the drug, most of the time
+    return {.field = field, .editable = true, .passedWhenFilled = true};
+}
+
 GridColumn chosen(const char* field) {
     return {.field = field, .width = 110, .editable = true, .button = CellButton::Always};
 }
@@ -55,12 +59,12 @@ QualityRecordKind planOf(const QString& code, const QString& caption, const QStr
 
 Columns planColumns(const Columns& origin) {
     return Columns{"XH", chosen("YPBM"), wide("YPMC"), "YPGG", "JXMC"} + origin +
-           Columns{wide("SCCJ"), typed("PZWH"), "SCPH", "SCRQ", "RKRQ", "YXQZ", "JLDW"};
+           Columns{wide("SCCJ"), known("PZWH"), "SCPH", "SCRQ", "RKRQ", "YXQZ", "JLDW"};
 }
 
 const BatchKind maintenanceLines = {.code = "YHJH",
                                     .caption = "药品养护计划",
-                                    .columns = planColumns({typed("CDMC")}),
+                                    .columns = planColumns({known("CDMC")}),
                                     .generateText = "根据条件自动生成养护计划(&G)",
                                     .withoutHidden = true};
 const BatchKind displayCheckLines = {.code = "JCJH",
@@ -96,7 +100,7 @@ const BatchKind maintenance = {
     .columns = batch + Columns{finding("YH_WG", passed), finding("YH_BZ", passed),
                                finding("YH_ZL", {"异常", "无异常"}), finding("YH_HJ", hygiene),
                                finding("YH_CS", measures), finding("YH_CL", {"继续销售", "撤柜"}), "YPGG",
-                               "JXMC", typed("CDMC"), wide("SCCJ"), typed("PZWH"), "GHQY", typed("BZ")},
+                               "JXMC", known("CDMC"), wide("SCCJ"), known("PZWH"), "GHQY", typed("BZ")},
     .generateText = "根据条件自动生成养护记录(&G)",
     .person = "YHR",
     .plan = {"YHJH", "药品养护计划单", "btGenerate", "根据养护计划自动生成养护记录(&T)"},
@@ -108,7 +112,7 @@ const BatchKind displayCheck = {
     .columns = batch + Columns{finding("WGBZ", {"无异常", "有异常"}), finding("QTZK", {"无异常", "有异常"}),
                                finding("HJWS", hygiene), finding("CLFF", measures),
                                finding("CLJG", {"合格", "不合格", "不确定"}), "YPGG", "JXMC", wide("SCCJ"),
-                               typed("PZWH"), "GHQY", typed("BZ")},
+                               known("PZWH"), "GHQY", typed("BZ")},
     .generateText = "根据条件自动生成检查记录(&G)",
     .keyVarieties = BatchFilter::OfAnyDepartment,
     .person = "JCR",

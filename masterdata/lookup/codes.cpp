@@ -43,8 +43,11 @@ QString nextFreeCode(const QString& table, const QString& last, const QString& f
     QString next = last.isEmpty() ? first : countedUp(last);
     const qsizetype most =
         info.column("FL") ? (last.isEmpty() ? first : last).size() : info.column("BM")->width;
-    // Goods may lie in a department's usual storehouse that nobody has entered.
-    const QString stocked = info.name == u"BM_CK" ? " union all select 1 from KC_KCDTB where CKBM = ?" : "";
+    // Goods may lie in a department's usual storehouse that nobody has entered, and tills find a member by
+    // his code and by his card.
+    const QString stocked = info.name == u"BM_CK"     ? " union all select 1 from KC_KCDTB where CKBM = ?"
+                            : info.name == u"BM_WLDW" ? " union all select 1 from HY_CARD where CARD = ?"
+                                                      : "";
     while (FormDM->MainConnection
                ->value("select 1 from " + info.name +
                            " where BM = ? union all select 1 from GG_SCBM where TableName = ? and BM = ?" +

@@ -11,11 +11,12 @@ QString heldBy(const RowView& member) {
     return "该卡号已被[" + member.text("BM") + "-" + member.text("MC") + "]使用!";
 }
 
-// The card of a member who is gone has no holder.
-void refuseHeld(Database& database, const QString& number) {
+// The card of a member who is gone has no holder. Tills find a member by his code, too.
+void refuseHeld(Database& database, const QString& number, const QString& own) {
     const Dataset holder =
-        database.select("select B.BM, B.MC from HY_CARD C join BM_WLDW B on B.BM = C.KHBM where C.CARD = ?",
-                        {number}, "BM_WLDW");
+        database.select("select BM, MC from BM_WLDW where BM in (select KHBM from HY_CARD where CARD = ?) or "
+                        "(DWLX = 3 and BM = ? and BM <> ?) limit 1",
+                        {number, number, own}, "BM_WLDW");
     if (!holder.isEmpty())
         throw CheckFailure(heldBy(holder.at(0)));
 }
@@ -108,7 +109,7 @@ Row CardIssue::addCard() {
 }
 
 void CardIssue::requireFree(const QString& number) const {
-    refuseHeld(*FormDM->MainConnection, number);
+    refuseHeld(*FormDM->MainConnection, number, members.at(0).text("BM"));
     if (cards.find({{"CARD", number}}))
         throw Failure(heldBy(members.at(0)));
 }
@@ -150,7 +151,7 @@ void CardIssue::save() {
                 continue;
             }
             newNumbers << card.text("CARD");
-            refuseHeld(database, card.text("CARD"));
+            refuseHeld(database, card.text("CARD"), member().text("BM"));
             database.execute(orphans + "CARD = ?", {card.value("CARD")});
         }
         cards.apply(transaction);

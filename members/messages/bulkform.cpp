@@ -184,6 +184,10 @@ private:
 
     QWidget* messagePanel() {
         auto* number = new WholeBox;
+        connect(number, &QLineEdit::returnPressed, this, [this, number] {
+            addTyped(number->text().trimmed());
+            focusWhole(number);
+        });
         recipients_->setObjectName("tv2");
         text_->setObjectName("Memo1");
         text_->setContextMenuPolicy(Qt::ActionsContextMenu);

@@ -140,6 +140,7 @@ void ArrivalForm::addFindings() {
     };
     placeBelowLines(makePhotoButtons());
     placeBelowLines(findings_);
+    setTabOrder(deletePhoto_, findChild<QPushButton*>("btOK")); // as they stand on the screen
 }
 
 QWidget* ArrivalForm::makePhotoButtons() {

@@ -317,6 +317,8 @@ void Stocktaking::checkLine(const RowView& line, SaveMode mode) {
     if (mode == SaveMode::Button)
         return;
     requireParts(lines, line, {LinePart::Batch});
+    if (line.isEmpty("SPSL"))
+        throw missingInLine(line, "SPSL", "实盘数量");
     if (line.number("SL") > 0 && line.number("ZMSL") == 0) // without a date they would be sold first
         requireParts(lines, line, {LinePart::Expiry});
 }

@@ -30,6 +30,8 @@ DocumentLayout stocktakingLayout() {
                    << typedColumn("SPSL") << GridColumn{.field = "SL"} << typedColumn("DJ")
                    << typedColumn("JE") << shownColumns({"PDJ", "PDE", "KCJE"}) << typedColumn("HWBH")
                    << GridColumn{.field = "FLAG", .editable = true, .kind = CellKind::Check};
+    for (const char* known : {"SCPH", "SCRQ", "YXQZ"}) // from the book: the count comes next
+        layout.column(known).passedWhenFilled = true;
     layout.column("SPSL").takesSame = true; // as many as in the book are a count, too
     layout.column("SPSL").entersDown = true;
     // Its column lies beyond the edge of a small screen.

@@ -254,6 +254,7 @@ TEST_F(Grid, WhatIsPickedReplacesOnlyACodeThatTheUserHasGoneTo) {
     grid.buttonPressed = [&](Row row, const QString& field) { row.set(field, picked); };
     const auto pick = [&](const QString& code) {
         picked = code;
+        grid.setCurrentField("YPBM");
         grid.pressButton();
         QStringList all;
         for (int i = 0; i < lines.count(); ++i)

@@ -755,8 +755,8 @@ TEST_F(UiProgram, TextTypedOnWhenAQuestionAppearsAnswersNothing) {
         QTest::keyClicks(box->defaultButton(), "ynby ");
         QTest::keyClick(box->defaultButton(), Qt::Key_Return);
         EXPECT_TRUE(box->isVisible());
-        QTest::keyClick(box->defaultButton(), Qt::Key_N, Qt::NoModifier, 500);
-        EXPECT_FALSE(box->isVisible());
+        QTest::keyClick(box->defaultButton(), Qt::Key_N);
+        EXPECT_TRUE(QTest::qWaitFor([box] { return !box->isVisible(); })) << "a letter alone is an answer";
     });
     EXPECT_FALSE(Confirm(nullptr, "?", true));
 }

@@ -290,6 +290,8 @@ TEST_P(Members, ACardNumberBelongsToOneMember) {
     EXPECT_EQ(issue.cards.at(0).text("CARD"), "3090002");
     EXPECT_EQ(refusalOf([&] { issue.requireFree("801"); }), "该卡号已被[3090001-张三]使用!");
     issue.takeIdentity({.name = "李四", .birthDate = "19801231", .number = "802"});
+    EXPECT_EQ(refusalOf([&] { issue.requireFree("3090001"); }), "该卡号已被[3090001-张三]使用!")
+        << "tills find him by it";
     issue.addCard().set("CARD", "803");
     run->execute("insert into HY_CARD (CARD, KHBM) values ('803', '3090001')");
     EXPECT_EQ(refusalOf([&] { issue.save(); }), "该卡号已被[3090001-张三]使用!");

@@ -255,6 +255,7 @@ TEST_P(Counting, OnlyTheCountThatWasMadeFromTheSheetUsesItUp) {
     later.save();
     run->execute("insert into BM_YP (BM, MC, TM, CB_FLAG) values ('M2', '纱布', '6909', 'M')");
     made.enterScan("6909", asker); // which the sheet lacks
+    type(made, made.lines.current(), "SPSL", "1");
     made.save(SaveMode::Button);
     EXPECT_FALSE(isUsed());
     ASSERT_EQ(countBesides(other), "");
