@@ -394,8 +394,12 @@ void DocumentForm::focusOn(const CheckFailure& failure) {
 // What stands beside the lines is no stop on the way to them, but leads there.
 bool DocumentForm::focusNextPrevChild(bool next) {
     const QWidget* focus = focusWidget();
+    // Nor is what stays open once the document is posted: the arrow that looks through the lines would change
+    // it.
     const bool isBeside =
-        focus && focus->focusPolicy() == Qt::ClickFocus && !qobject_cast<FieldForm*>(focus->parentWidget());
+        focus &&
+        ((focus == number_ && document_->isAudited()) ||
+         (focus->focusPolicy() == Qt::ClickFocus && !qobject_cast<FieldForm*>(focus->parentWidget())));
     if (!next || !grid_ || !isBeside)
         return QWidget::focusNextPrevChild(next);
     grid_->setFocus(Qt::TabFocusReason);

@@ -738,7 +738,9 @@ void DataGrid::closeEditor() {
     editor->removeEventFilter(this);
     if (auto* day = qobject_cast<DateBox*>(editor))
         day->setDate({}); // it would refuse a wrong one by itself when the focus leaves it
-    if (belongsTo(QApplication::focusWidget(), editor))
+    // A click on a button that takes no focus gives it to the page around the document.
+    if (QWidget* focus = QApplication::focusWidget();
+        belongsTo(focus, editor) || (focus && isAncestorOf(focus)) || (focus && focus->isAncestorOf(this)))
         setFocus();
     editor->hide();
     editor->deleteLater();
@@ -757,10 +759,12 @@ bool DataGrid::finishEntry() {
 }
 
 bool DataGrid::store(Row row, int column, const QString& text) {
-    static const QRegularExpression barCode("^69\\d{11}$");
-    if (const int first = indexOf(beginsRow); takesBarCodes && column != first && canEdit(first) &&
-                                              columns_[column].data.isText() &&
-                                              barCode.match(text).hasMatch()) {
+    // No amount begins with a zero and more digits.
+    static const QRegularExpression barCode("^69\\d{11}$"), code("^(69\\d{11}|0\\d{5,})$");
+    const Column& data = columns_[column].data;
+    const bool isAnother = data.isNumber() ? code.match(text).hasMatch()
+                                           : takesBarCodes && data.isText() && barCode.match(text).hasMatch();
+    if (const int first = indexOf(beginsRow); isAnother && column != first && canEdit(first) && pastEnd) {
         attempt(this, {}, pastEnd);
         return store(rows_->current(), first, text);
     }
@@ -1082,6 +1086,12 @@ QVariant DataGrid::inputMethodQuery(Qt::InputMethodQuery query) const {
 bool DataGrid::focusNextPrevChild(bool next) {
     if (hasFocus() && step(next ? 1 : -1))
         return true;
+    // Behind what was entered last comes another row. From an untouched one the key leads out.
+    if (next && hasFocus() && pastEnd && !entered && anyEditable() && editedLast_ && rows_ && editedRow_ &&
+        rows_->current() == editedRow_) {
+        attempt(this, {}, pastEnd);
+        return true;
+    }
     return QAbstractScrollArea::focusNextPrevChild(next);
 }
 

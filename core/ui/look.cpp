@@ -105,6 +105,7 @@ QPalette colours() {
 
 void applyLook(QApplication& application) {
     application.setStyle(new Look);
+    application.setKeyboardInputInterval(2000); // milliseconds for the next key of a code typed in a list
     application.setPalette(colours());
 
     QFont font("Noto Sans CJK SC");
