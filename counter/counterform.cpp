@@ -385,6 +385,11 @@ void CounterForm::leaveScanBox() {
 bool CounterForm::eventFilter(QObject* watched, QEvent* event) {
     if (watched == grid()) { // "+3" is for the clicked line, whichever of its cells was clicked
         auto* key = event->type() == QEvent::KeyPress ? static_cast<QKeyEvent*>(event) : nullptr;
+        if (const Dataset& lines = sales().lines; key && key->key() == Qt::Key_Down && !key->modifiers() &&
+                                                  lines.positionOf(lines.current()) == lines.count() - 1) {
+            focusScanBox(); // for the next one
+            return true;
+        }
         return key && key->text() == "+" && grid()->currentField() != "XS" && typeIntoScanBox(*key);
     }
     if (event->type() == QEvent::KeyPress && qobject_cast<QComboBox*>(watched) &&
@@ -453,6 +458,11 @@ void CounterForm::runCommand(int command) {
 }
 
 void CounterForm::keyPressEvent(QKeyEvent* event) {
+    if (isText(*event) && sales().isAudited() && numberBox()->isReadOnly()) {
+        startNext(); // as with a scan
+        QCoreApplication::sendEvent(scanBox(), event);
+        return;
+    }
     if (typeIntoScanBox(*event))
         return;
     if (event->key() != Qt::Key_Escape)

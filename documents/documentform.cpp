@@ -305,6 +305,7 @@ void DocumentForm::followGrid() {
         showCurrentLine();
     };
     grid_->moved = [this] { showCurrentLine(); };
+    grid_->growsDown = document_->takesTypedLines();
     if (document_->takesTypedLines() && document_->kind.lines->key == layout_.firstCell)
         grid_->beginsRow = layout_.firstCell;
     if (document_->kind.lines->source == Document::Lines::Offered)
@@ -333,7 +334,8 @@ void DocumentForm::deleteLine() {
     perform({}, [&] { document_->removeLine(document_->lines.current()); });
     document_->ensureLine();
     // What is typed next is a drug. In the line that moved up it would change the batch, or nothing.
-    if (!grid_->beginsRow.isEmpty() && (wasLast || !grid_->takesNumber()))
+    // Drugs are known by their codes wherever these are typed, and sales go on to the next quantity.
+    if (!grid_->beginsRow.isEmpty() && (wasLast || layout_.firstCell != "YPBM" || !grid_->takesNumber()))
         grid_->setCurrentField(grid_->beginsRow);
     showCurrentLine();
 }

@@ -48,6 +48,13 @@ bool TFormXS_THD::assignPayment() {
     return done;
 }
 
+void TFormXS_THD::refresh() {
+    SalesForm::refresh();
+    const bool isCopied = !salesReturn().sourcesOf("XSD").isEmpty();
+    if (std::exchange(isCopied_, isCopied) != isCopied) // one quantity below the other
+        grid()->changeColumn("XS", [&](GridColumn& column) { column.entersDown = isCopied; });
+}
+
 void TFormXS_THD::copySale() {
     edit([this] {
         const Dataset before = salesReturn().lines;

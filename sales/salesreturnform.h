@@ -11,8 +11,11 @@ protected:
     QStringList pickDrugs() override;
     void enterCodes(const Row& line) override;
     bool assignPayment() override;
+    void refresh() override;
 
 private:
     SalesReturn& salesReturn() { return static_cast<SalesReturn&>(document()); }
     void copySale();
+
+    bool isCopied_ = false;
 };

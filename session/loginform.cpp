@@ -3,6 +3,7 @@
 #include "core/data/failure.h"
 #include "core/rules/context.h"
 #include "core/rules/login.h"
+#include "core/ui/amountbox.h"
 #include "core/ui/busy.h"
 #include "core/ui/forms.h"
 #include "core/ui/messages.h"
@@ -196,7 +197,7 @@ void TFormLogin::logIn() {
         setConnecting(false);
         if (!WarnIf(this, !failure.isEmpty(), withAdvice(failure, set)))
             enter(set);
-        password_->setFocus();
+        focusWhole(password_);
     });
 }
 

@@ -5,6 +5,8 @@
 #include "core/rules/rounding.h"
 #include "documents/lockedrows.h"
 
+#include <QRegularExpression>
+
 const PaymentKind receiptKind{
     "SKD",
     "收",
@@ -40,6 +42,14 @@ void PaymentDocument::takePartner(const RowView& partner) {
     if (!before.isEmpty() && head().text("DWBM") != before) // it was agreed with him alone
         head().set("TJE", QVariant());
     loadOpenDocuments();
+}
+
+// No amount begins with a zero and another digit: this is the method's code, typed a box too early.
+Document::Entry PaymentDocument::enterField(const QString& field, const QString& text, Asker& asker) {
+    static const QRegularExpression code("^0\\d$");
+    if ((field == "ZJE" || field == "TJE") && code.match(text).hasMatch() && enterMethodCode(text, asker))
+        return {};
+    return DepartmentDocument::enterField(field, text, asker);
 }
 
 void PaymentDocument::fieldChanged(const QString& field) {

@@ -43,6 +43,7 @@ public:
 protected:
     void fillNewHeader(const Row& header) override;
     void takePartner(const RowView& partner) override;
+    Entry enterField(const QString& field, const QString& text, Asker& asker) override;
     void openAmountChanged() override;
     bool isEmptyLine(const RowView& line, SaveMode mode) const override;
     void checkHeader() override;

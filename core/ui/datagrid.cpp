@@ -566,8 +566,8 @@ void DataGrid::goTo(int position, int column) {
 // Below the last row begins another: what is typed there would else go into the last one's price.
 void DataGrid::goDown() {
     const int below = currentPosition() + 1;
-    const bool begins = pastEnd && !entered && rows_ && below == rows_->count() && below > 0 &&
-                        canEdit(indexOf(beginsRow)) && !rows_->at(below - 1).isEmpty(beginsRow);
+    const bool begins = pastEnd && !entered && !readOnly_ && rows_ && below == rows_->count() && below > 0 &&
+                        rows_->current() == editedRow_ && (growsDown || canEdit(indexOf(beginsRow)));
     begins ? void(attempt(this, {}, pastEnd)) : goTo(below, column_);
 }
 
@@ -653,6 +653,8 @@ void DataGrid::openEditor(const QString* text) {
 }
 
 void DataGrid::typeInto(const QString& text) {
+    if (rows_ && rows_->isEmpty() && pastEnd && !beginsRow.isEmpty() && canEdit(column_))
+        attempt(this, {}, pastEnd);
     beginRow();
     openEditor(&text);
 }
@@ -682,9 +684,19 @@ QWidget* DataGrid::listEditor(const Shown& column, const QString* text) {
     } else if (column.is.freeText) {
         box->lineEdit()->selectAll(); // as in any other cell
     }
-    connect(box, &ChoiceBox::valueChanged, this, [this, box] {
-        if (editor_ == box)
-            finishEntry();
+    connect(box, &ChoiceBox::valueChanged, this, [this, box] { // picked in the open list
+        if (editor_ != box)
+            return;
+        const Row row = editedRow_;
+        const int column = editedColumn_;
+        if (finishEntry())
+            QMetaObject::invokeMethod(
+                this,
+                [this, row, column] { // the Tab that has closed the list comes first
+                    if (!editor_ && rows_ && rows_->current() == row && column_ == column)
+                        step(1);
+                },
+                Qt::QueuedConnection);
     });
     return box;
 }
@@ -754,7 +766,11 @@ bool DataGrid::finishEntry() {
     const auto* box = qobject_cast<QLineEdit*>(editor_);
     const bool isTyped = isTyped_ || (box && box->isModified());
     const bool unchanged = text == openedWith_ && !(isTyped && columns_[editedColumn_].is.takesSame);
+    const auto* list = qobject_cast<const ChoiceBox*>(editor_);
+    const QString unknown = list ? list->unknown() : QString();
     closeEditor();
+    if (WarnIf(this, !unknown.isEmpty(), "没有[" + unknown + "]这一项！"))
+        return false;
     return unchanged || store(editedRow_, editedColumn_, text);
 }
 
@@ -766,7 +782,13 @@ bool DataGrid::store(Row row, int column, const QString& text) {
                                            : takesBarCodes && data.isText() && barCode.match(text).hasMatch();
     if (const int first = indexOf(beginsRow); isAnother && column != first && canEdit(first) && pastEnd) {
         attempt(this, {}, pastEnd);
-        return store(rows_->current(), first, text);
+        const Row next = rows_->current();
+        editedRow_ = next; // as if it had been typed there
+        editedLast_ = true;
+        const bool accepted = store(next, first, text);
+        if (accepted && rows_->current() == next && column_ == first)
+            step(1);
+        return accepted;
     }
     // The handlers may give the grid other columns.
     const Shown is = columns_[column];
@@ -778,6 +800,8 @@ bool DataGrid::store(Row row, int column, const QString& text) {
             return;
         row.set(is.is.field, *value);
         accepted = true;
+        if (!editedRow_)
+            editedRow_ = row; // the handler has read all rows anew
         if (is.is.kind == CellKind::Pick && row == chosenRow_ && !beginsRow.isEmpty())
             chosenText_ = row.text(beginsRow); // he has chosen it himself
         if (changed)
@@ -816,7 +840,7 @@ void DataGrid::pressButton() {
         // What was picked leads on as what was typed.
         if (rows_ && rows_->current() == row && currentField() == field && row.column(field).isText() &&
             row.text(field) != held)
-            step(1);
+            step(1) || !pastEnd || entered || beginsRow.isEmpty() || attempt(this, {}, pastEnd);
         if (rows_ && !(row == before) && rows_->positionOf(row) >= 0 && row.isEmpty(beginsRow)) {
             rows_->remove(row); // nothing was picked for it
             rows_->setCurrent(before);
@@ -1114,6 +1138,7 @@ void DataGrid::focusOutEvent(QFocusEvent* event) {
 // --- mouse
 
 void DataGrid::mousePressEvent(QMouseEvent* event) {
+    isButtonPressed_ = false;
     clickToEdit_.stop();
     const QPoint at = event->position().toPoint();
     const int clicked = rowAt(at.y());

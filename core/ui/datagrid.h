@@ -80,6 +80,7 @@ public:
     // What is typed or picked for this column goes on a new row, unless the user chose to replace what is
     // there.
     QString beginsRow;
+    bool growsDown = false;     // the arrow below the last row begins another, as with beginsRow
     bool takesBarCodes = false; // for beginsRow, also those scanned into other text cells
     // Where what is typed on a cell that takes no text goes; empty: to beginsRow. With both, an amount that
     // the row still lacks goes there.

@@ -13,9 +13,11 @@
 #include <QDialog>
 #include <QDialogButtonBox>
 #include <QElapsedTimer>
+#include <QKeyEvent>
 #include <QLabel>
 #include <QLineEdit>
 #include <QPlainTextEdit>
+#include <QPointer>
 #include <QPushButton>
 #include <QScreen>
 #include <QThread>
@@ -24,20 +26,36 @@ std::function<void(QDialog&)> dialogHook;
 
 static constexpr QSize frame(12, 36); // that the desktop puts around a window
 
-// What was typed while its rows were read is meant for it. The desktop gives it the keyboard a moment after
-// it was shown, and until then Qt would drop the keys, for the window below is locked.
-static void keepTyped(QDialog& dialog) {
-    if (!QApplication::activeWindow())
-        return;
-    dialog.setAttribute(Qt::WA_ShowModal);
-    dialog.show();
+void awaitKeyboard(const QWidget* window) {
     QElapsedTimer waiting;
     waiting.start();
-    while (dialog.isVisible() && !dialog.isActiveWindow() && waiting.elapsed() < 500) {
+    while (window && window->isVisible() && !window->isActiveWindow() && waiting.elapsed() < 500) {
         QCoreApplication::processEvents(QEventLoop::ExcludeUserInputEvents);
         QThread::msleep(2);
     }
 }
+
+namespace {
+
+// Of what was typed ahead, an Enter before any other key was one too many: it would take the first row
+// unseen.
+class TypedAhead : public QObject {
+public:
+    TypedAhead() { qApp->installEventFilter(this); }
+
+protected:
+    bool eventFilter(QObject* watched, QEvent* event) override {
+        if (event->type() != QEvent::KeyPress || !watched->isWindowType())
+            return false;
+        isMeant_ = isMeant_ || !isEnter(*static_cast<QKeyEvent*>(event));
+        return !isMeant_;
+    }
+
+private:
+    bool isMeant_ = false;
+};
+
+} // namespace
 
 bool runDialog(QDialog& dialog) {
     if (Silence::isKept())
@@ -49,8 +67,18 @@ bool runDialog(QDialog& dialog) {
     }
     const NormalCursor cursor;
     fitInto(&dialog, dialog.screen()->availableSize() - frame);
-    keepTyped(dialog);
-    return dialog.exec() == QDialog::Accepted;
+    const QPointer<QWidget> below = QApplication::activeWindow();
+    if (below) { // else the user is in another program
+        dialog.setAttribute(Qt::WA_ShowModal);
+        dialog.show();
+        awaitKeyboard(&dialog);
+        const TypedAhead typed;
+        QCoreApplication::processEvents();
+    }
+    const bool isDone = below && !dialog.isVisible(); // by these keys
+    const bool isAccepted = (isDone ? dialog.result() : dialog.exec()) == QDialog::Accepted;
+    awaitKeyboard(below);
+    return isAccepted;
 }
 
 std::function<std::optional<QString>(const QString&, const QString&)> inputValueHook;
@@ -112,7 +140,7 @@ std::optional<QString> InputValue(QWidget* owner, const QString& caption, const 
     layout->addWidget(new QLabel(prompt));
     layout->addWidget(box);
     layout->addWidget(buttons);
-    if (dialog.exec() != QDialog::Accepted)
+    if (!runDialog(dialog))
         return std::nullopt;
     return mode == InputMode::Masked ? box->text() : withoutFullWidth(box->text());
 }

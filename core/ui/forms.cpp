@@ -17,6 +17,7 @@
 #include <QKeyEvent>
 #include <QLineEdit>
 #include <QMdiSubWindow>
+#include <QPushButton>
 #include <QScreen>
 #include <QScrollArea>
 
@@ -30,6 +31,10 @@ public:
 
 protected:
     bool eventFilter(QObject* watched, QEvent* event) override {
+        if (event->type() == QEvent::Show &&
+            except_.isEmpty()) // a dialog's own would take the Enter of a scan
+            for (auto* button : static_cast<QWidget*>(watched)->findChildren<QPushButton*>())
+                button->setAutoDefault(false);
         if (event->type() != QEvent::KeyPress)
             return false;
         const auto& key = *static_cast<QKeyEvent*>(event);

@@ -4,76 +4,78 @@
 #include "core/data/doubt.h"
 #include "core/rules/rights.h"
 #include "core/ui/busy.h"
+#include "core/ui/dialogs.h"
 #include "core/ui/forms.h"
 #include "core/ui/leaving.h"
 #include "core/ui/question.h"
 
 #include <QAbstractButton>
-#include <QCoreApplication>
+#include <QApplication>
 #include <QElapsedTimer>
 #include <QKeyEvent>
 #include <QPointer>
-#include <QScopedValueRollback>
 #include <QTimer>
 
 namespace {
 
 // A scanner types digits and Enter whatever is on the screen, and a user in a hurry types on. Neither answers
-// a question, and what was typed meanwhile must not pass unnoticed. A single letter does answer, as soon as
-// no other has followed it.
+// a question, and what was typed meanwhile must not pass unnoticed. A single letter does answer, a quick one
+// as soon as no other has followed it.
 class ScanGuard : public QObject {
 public:
     ScanGuard() {
         answer_.setSingleShot(true);
-        answer_.setInterval(200); // milliseconds
         connect(&answer_, &QTimer::timeout, this, &ScanGuard::press);
+        sinceKey_.start();
     }
 
     bool eventFilter(QObject* watched, QEvent* event) override {
-        if (event->type() != QEvent::KeyPress || isPressing_)
+        if (event->type() != QEvent::KeyPress)
             return false;
+        constexpr int pause = 400; // milliseconds
         const auto& key = *static_cast<QKeyEvent*>(event);
         const bool isAnswer = answer_.isActive();
-        const bool isLeaving =
-            key.key() == Qt::Key_Escape && isAnswer; // the window behind, once that is given
-        if (isEnter(key) || isLeaving || (isAnswer && key.text() == text_)) {
+        if (isAnswer && key.text() == text_) { // tapped again, or initials such as those of 医用
+            answer_.start(pause);
+            return true;
+        }
+        if (isEnter(key) || (isAnswer && key.key() == Qt::Key_Escape)) {
             if (isAnswer)
                 press();
             return isAnswer || std::exchange(scanning_, false);
         }
         if (!isText(key) && key.key() != Qt::Key_Space) // which ends a word in pinyin
             return scanning_ = false;
-        const bool typesOn = isAnswer || (scanning_ && sinceKey_.elapsed() < 400);
+        const bool isQuick = sinceKey_.elapsed() < pause;
         sinceKey_.start();
-        if (typesOn || key.text().at(0).isDigit()) {
+        if (isAnswer || (scanning_ && isQuick) || key.text().at(0).isDigit()) {
             answer_.stop();
             return scanning_ = true;
         }
         button_ = qobject_cast<QAbstractButton*>(watched);
         key_ = key.key();
         text_ = key.text();
-        answer_.start();
+        answer_.start(isQuick ? pause : 0);
         return true;
     }
 
 private:
+    // At once: Qt would show the button pressed for a moment, and an Enter meanwhile presses the preset one.
     void press() {
         answer_.stop();
-        if (!button_)
-            return;
         if (key_ == Qt::Key_Space)
             return button_->click();
-        const QScopedValueRollback passes(isPressing_, true);
-        QKeyEvent key(QEvent::KeyPress, key_, Qt::NoModifier, text_);
-        QCoreApplication::sendEvent(button_, &key);
+        for (QAbstractButton* button : button_->window()->findChildren<QAbstractButton*>())
+            if (!button->shortcut().isEmpty() && button->shortcut()[0].key() == key_)
+                return button->click();
     }
 
     QElapsedTimer sinceKey_;
     QTimer answer_;
-    QPointer<QAbstractButton> button_;
+    QAbstractButton* button_ = nullptr;
     int key_ = 0;
     QString text_;
-    bool scanning_ = false, isPressing_ = false;
+    bool scanning_ = false;
 };
 
 QMessageBox::StandardButton show(QMessageBox& box, QMessageBox::StandardButton preset,
@@ -96,7 +98,10 @@ QMessageBox::StandardButton show(QMessageBox& box, QMessageBox::StandardButton p
     if (lines.size() > 25)
         lines = lines.first(16) << QString("……(共%1行)").arg(lines.size()) << lines.last(6);
     box.setText(lines.join('\n'));
-    return QMessageBox::StandardButton(box.exec());
+    const QPointer<QWidget> below = QApplication::activeWindow();
+    const auto answer = QMessageBox::StandardButton(box.exec());
+    awaitKeyboard(below);
+    return answer;
 }
 
 } // namespace

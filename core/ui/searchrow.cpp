@@ -30,7 +30,8 @@ SearchRow::SearchRow(const QStringList& fields, const QString& caption)
     text_->setClearButtonEnabled(true);
     text_->setMaximumWidth(320);
     connect(text_, &QLineEdit::returnPressed, this, [this] {
-        report();
+        if (!isChosen_ || sought_ != text_->text()) // else the list would begin at its first row again
+            report();
         text_->selectAll(); // the next scan takes its place
     });
     typing_.setSingleShot(true);
@@ -65,6 +66,7 @@ QString SearchRow::text() const {
 
 void SearchRow::setText(const QString& text) {
     text_->setText(text);
+    sought_ = text_->text();
     typing_.stop();
 }
 
@@ -89,6 +91,8 @@ void SearchRow::finishEntry() {
 }
 
 void SearchRow::report() {
+    isChosen_ = false;
+    sought_ = text_->text();
     typing_.stop();
     if (changed)
         attempt(this, {}, changed);
@@ -96,10 +100,10 @@ void SearchRow::report() {
 
 void SearchRow::keyPressEvent(QKeyEvent* event) {
     static const QList<int> moves = {Qt::Key_Up, Qt::Key_Down, Qt::Key_PageUp, Qt::Key_PageDown};
-    if (list && text_->hasFocus() && moves.contains(event->key()))
-        QCoreApplication::sendEvent(list, event);
-    else
-        QWidget::keyPressEvent(event);
+    if (!list || !text_->hasFocus() || !moves.contains(event->key()))
+        return QWidget::keyPressEvent(event);
+    isChosen_ = true;
+    QCoreApplication::sendEvent(list, event);
 }
 
 void SearchRow::showEvent(QShowEvent* event) {
@@ -119,7 +123,7 @@ bool SearchRow::eventFilter(QObject* watched, QEvent* event) {
         return false;
     const bool isBeside =
         qobject_cast<QTreeWidget*>(watched) || qobject_cast<QAbstractButton*>(QApplication::focusWidget());
-    if (!isBeside && (!list->hasFocus() || std::ranges::any_of(list->columns(), &GridColumn::editable)))
+    if (!isBeside && !list->hasFocus()) // from the list comes what its cells can't take
         return false;
     if (!isText(*static_cast<QKeyEvent*>(event)))
         return false;

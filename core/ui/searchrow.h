@@ -45,6 +45,8 @@ private:
 
     QComboBox* field_;
     WholeBox* text_;
+    QString sought_;
+    bool isChosen_ = false; // a row, by the arrow keys
     QHBoxLayout* row_;
     QTimer typing_;
 };

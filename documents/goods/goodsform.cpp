@@ -7,9 +7,12 @@
 #include "core/ui/forms.h"
 #include "documents/dialogs/dialogs.h"
 #include "masterdata/lookup/importeddrug.h"
+#include "masterdata/lookup/lists.h"
 
+#include <QAbstractButton>
 #include <QApplication>
 #include <QBoxLayout>
+#include <QComboBox>
 #include <QKeyEvent>
 #include <QLabel>
 #include <QLineEdit>
@@ -37,6 +40,43 @@ QString afterDrug(const DataGrid& grid, const GoodsDocument& document, const Row
     return lacksDate ? "SCRQ" : document.goods.quantity;
 }
 
+// A pack scanned after a click where no text is taken, as on a list, a sum or the panel beside the lines.
+class StrayScans : public QObject {
+public:
+    StrayScans(QWidget* window, std::function<bool(const QString&)> enter)
+        : QObject(window), window_(window), enter_(std::move(enter)) {
+        qApp->installEventFilter(this);
+    }
+
+protected:
+    bool eventFilter(QObject* watched, QEvent* event) override {
+        if (event->type() != QEvent::KeyPress || watched != window_->focusWidget() ||
+            watched != QApplication::focusWidget())
+            return false;
+        const auto& key = *static_cast<QKeyEvent*>(event);
+        const auto* text = qobject_cast<QLineEdit*>(watched);
+        const auto* list = qobject_cast<QComboBox*>(watched);
+        const auto* grid = qobject_cast<DataGrid*>(watched);
+        const bool takesNone = text   ? text->isReadOnly()
+                               : list ? !list->isEditable()
+                               : grid ? !grid->anyEditable()
+                                      : qobject_cast<QAbstractButton*>(watched) != nullptr;
+        if (isEnter(key))
+            return enter_(std::exchange(typed_, {}));
+        typed_ = takesNone && isText(key) ? typed_ + key.text() : QString();
+        return false;
+    }
+
+private:
+    QWidget* const window_;
+    const std::function<bool(const QString&)> enter_;
+    QString typed_;
+};
+
+bool isKnownCode(const QString& text) {
+    return text.size() > 5 && !LookupName("BM_YP", text).isEmpty();
+}
+
 } // namespace
 
 GoodsForm::GoodsForm(std::unique_ptr<GoodsDocument> goods, const DocumentLayout& layout, QWidget* parent)
@@ -54,7 +94,8 @@ GoodsForm::GoodsForm(std::unique_ptr<GoodsDocument> goods, const DocumentLayout&
     };
     grid()->entryRule = [this, enter = grid()->entryRule](Row line, const QString& field,
                                                           const QString& text) {
-        if (field != "YPBM" && line.column(field).isText() && document().isDrugCode(text)) {
+        const bool isCode = document().isDrugCode(text) || (field != "SCPH" && isKnownCode(text));
+        if (field != "YPBM" && line.column(field).isText() && isCode) {
             edit([&] { document().enterScan(text, asker()); });
             if (field == "SCPH")
                 grid()->setCurrentField(field); // where the next one is scanned
@@ -74,6 +115,13 @@ GoodsForm::GoodsForm(std::unique_ptr<GoodsDocument> goods, const DocumentLayout&
             grid()->setCurrentField(afterDrug(*grid(), document(), line)); // a click may have gone elsewhere
         return result;
     };
+    if (layout.isArranged) // the till has its own way
+        new StrayScans(this, [this](const QString& code) {
+            if (!canEdit() || !(this->document().isDrugCode(code) || isKnownCode(code)))
+                return false;
+            edit([&] { this->document().enterScan(code, asker()); });
+            return true;
+        });
     if (described().scans)
         buildScanBox();
 }

@@ -57,7 +57,8 @@ void QualityForm::reachFilledBoxesLast() {
     for (const RecordBox& box : record_.kind.allBoxes())
         for (const FieldForm* boxes : std::as_const(boxes_))
             if (QWidget* control = boxes->box(box.field))
-                (record_.kind.drug.fields.contains(box.field) ? filled : typed) << control;
+                (record_.kind.drug.fields.contains(box.field) || box.field == "GJQY" ? filled : typed)
+                    << control;
     const QList<QWidget*> order = typed + filled;
     for (qsizetype i = 1; i < order.size() && !filled.isEmpty(); ++i)
         setTabOrder(order[i - 1], order[i]);

@@ -26,6 +26,7 @@ PlanForm::PlanForm(QWidget* owner, const QualityRecordKind& plan, const BatchKin
     auto* column = static_cast<QVBoxLayout*>(layout());
     column->setStretch(1, 0);
     column->insertWidget(1, lines_, 1);
+    save_->setFocusPolicy(Qt::TabFocus);              // a click leaves the cursor in the lines
     for (auto* button : findChildren<QPushButton*>()) // Enter leads from the head to the lines
         if (!lines_->isAncestorOf(button))
             setTabOrder(previousInFocusChain(), button);
@@ -73,7 +74,7 @@ BatchRecordForm::BatchRecordForm(QWidget* owner, const BatchKind& kind, Dataset*
         for (QPushButton* browses : {prior_, next_})
             browses->setFocusPolicy(Qt::NoFocus);
     }
-    addButton(buttons, "btSave", "保存(&S)", [this] { save(); });
+    addButton(buttons, "btSave", "保存(&S)", [this] { save(); })->setFocusPolicy(Qt::TabFocus);
     addExitButton(buttons, "btExit", "退出(&E)", [this] { reject(); });
     auto* layout = new QVBoxLayout(this);
     layout->addWidget(boxes_);

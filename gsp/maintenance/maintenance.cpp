@@ -17,6 +17,10 @@ GridColumn known(const char* field) { // from the drug, most of the time
     return {.field = field, .editable = true, .passedWhenFilled = true};
 }
 
+GridColumn counted(const char* field) { // one below the other: the findings have their usual values
+    return {.field = field, .editable = true, .entersDown = true};
+}
+
 GridColumn chosen(const char* field) {
     return {.field = field, .width = 110, .editable = true, .button = CellButton::Always};
 }
@@ -92,7 +96,7 @@ QualityListKind planList(const QualityRecordKind& plan, const BatchKind& lines) 
 
 // --- records
 
-const Columns batch = {chosen("YPBM"), wide("YPMC"), "SCPH", "YXQZ", "JLDW", typed("KCSL")};
+const Columns batch = {chosen("YPBM"), wide("YPMC"), "SCPH", "YXQZ", "JLDW", counted("KCSL")};
 
 const BatchKind maintenance = {
     .code = "YHJL",
@@ -123,7 +127,7 @@ const BatchKind tracking = {
     .code = "JXQYPGZJL",
     .caption = "近效期药品跟踪记录",
     .columns = {chosen("YPBM"), wide("YPMC"), "YPGG", "JXMC", wide("SCCJ"), "JLDW", chosen("SCPH"),
-                typed("YXQZ"), typed("SL"), typed("CS"), "PZWH", "GHQY", typed("BZ")},
+                known("YXQZ"), counted("SL"), typed("CS"), "PZWH", "GHQY", typed("BZ")},
     .generateText = "根据条件自动生成跟踪记录(&T)",
     .tracksExpiry = true,
     .person = "CZY",

@@ -113,13 +113,13 @@ DataGrid* ClimateForm::makeGrid() {
     grid_ = new DataGrid(&month_.rows, columns);
     grid_->setObjectName("DBGridEh1");
     grid_->setFrozenColumns(1);
-    grid_->typedInto = "SW_TQZK"; // on the day's number
     grid_->entryRule = [this](const Row& day, const QString&, const QString& text) -> EntryResult {
         requireShown();
         month_.checkEntry(day, text);
         return text;
     };
     grid_->changed = [this](const Row& day, const QString& field) { month_.entered(day, field); };
+    grid_->moved = [this] { goToNext(); };
     LoadGridLayout(grid_, objectName());
     return grid_;
 }
@@ -135,7 +135,14 @@ void ClimateForm::search() {
         return year_->setFocus();
     month_.open(department_->value(), number, monthNumber_->value().toInt());
     departmentName_ = LookupName("BM_BM", department_->value());
-    grid_->focusCell("SW_TQZK");
+    goToNext();
+    grid_->focusCell(grid_->typedInto);
+}
+
+// In the afternoon the morning is written already.
+void ClimateForm::goToNext() {
+    const RowView day = std::as_const(month_.rows).current();
+    grid_->typedInto = !day || day.isEmpty("SW_KN_WD") ? "SW_TQZK" : "XW_TQZK";
 }
 
 void ClimateForm::save() {

@@ -23,6 +23,7 @@ private:
     DataGrid* makeGrid();
 
     void search();
+    void goToNext();
     void save();
     void requireShown() const;
     void remove();

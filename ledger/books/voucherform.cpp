@@ -66,6 +66,7 @@ TFormZW_Jzpz::TFormZW_Jzpz(QWidget* parent, Shown shown)
     addButton(lineTools(), "btNext", "后翻(Ctrl+↓)", [this] { runCommand(702); });
     if (shown == Shown::InTab)
         addTemplateTree();
+    grid()->typedInto = "KMBM"; // on an account's name
     refresh();
 }
 

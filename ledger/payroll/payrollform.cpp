@@ -142,6 +142,8 @@ void TFormGZ_Main::makeGrid() {
     grid_ = new DataGrid(&sheet_.lines, {});
     grid_->setObjectName("DBGridEh1");
     grid_->entryRule = [this](const Row& line, const QString& field, const QString& text) -> EntryResult {
+        if (field == "MC" && !line.isEmpty("MC") && isAmount(text.trimmed()))
+            throw Failure("[姓名]不能是金额！");
         if (field == "BM")
             sheet_.enterCode(line, text.trimmed());
         return text.trimmed();

@@ -44,6 +44,8 @@ Picker::Picker(QWidget* owner, PickerList list)
     QWidget* grid = makeGrid();
     layout->addWidget(list_.categories.isEmpty() ? grid : besideTree(grid), 1);
     layout->addLayout(makeButtons());
+    for (auto* tick : findChildren<QCheckBox*>())
+        tick->setFocusPolicy(Qt::TabFocus); // a click leaves the keyboard to the search
     text_->setFocus();
     EnterAsTab(this); // Enter behind a date must not take a row of the old period
 }

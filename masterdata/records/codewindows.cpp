@@ -15,8 +15,10 @@ namespace {
 
 const GridColumn code = {.field = "BM", .width = 110, .editable = true};
 const GridColumn name = {.field = "MC", .width = 260, .editable = true};
-const GridColumn initials = {.field = "JP", .width = 110, .editable = true};
-const GridColumn enabled = {.field = "QY_FLAG", .editable = true, .kind = CellKind::Check};
+// Filled already: after the name comes the next entry.
+const GridColumn initials = {.field = "JP", .width = 110, .editable = true, .passedWhenFilled = true};
+const GridColumn enabled = {
+    .field = "QY_FLAG", .editable = true, .kind = CellKind::Check, .passedWhenFilled = true};
 
 const char drugs[] = "基础资料(&B)/药品辅助资料(&F)";
 const char others[] = "基础资料(&B)/其它资料(&Q)";

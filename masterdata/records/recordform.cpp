@@ -1,6 +1,7 @@
 #include "masterdata/records/recordform.h"
 
 #include "core/rules/context.h"
+#include "core/ui/amountbox.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/forms.h"
 #include "core/ui/gridlayout.h"
@@ -52,6 +53,10 @@ RecordForm::RecordForm(QWidget* owner, Record& record, const QString& name, cons
     for (const RecordPage& page : pages)
         pages_->addTab(page.side.isEmpty() ? makeBoxes(page) : makeGrid(page, name), page.caption);
     pages_->setTabBarAutoHide(true);
+    connect(pages_, &QTabWidget::currentChanged, this, [this] {
+        if (QWidget* box = focusWidget())
+            focusWhole(box);
+    });
 
     auto* save = new QPushButton(QIcon::fromTheme("document-save"), "保存(&S)");
     save->setObjectName("btSave");

@@ -172,8 +172,11 @@ void RecordList::showFirstPage() {
 void RecordList::goToPage(int page) {
     search_->searched();
     Dataset rows = pager_->OpenPagedQuery(query(kind_.columns), page);
-    const QString key = currentKey();
-    if (const RowView same = std::as_const(rows).find({{kind_.key, key}}); !key.isEmpty() && same)
+    const QString key = currentKey(), typed = search_->text();
+    const bool isOther = std::exchange(sought_, typed) != typed;
+    if (const RowView exact = isOther ? std::as_const(rows).find({{kind_.key, typed}}) : RowView())
+        rows.setCurrent(exact);
+    else if (const RowView same = std::as_const(rows).find({{kind_.key, key}}); !key.isEmpty() && same)
         rows.setCurrent(same);
     else if (!rows.isEmpty())
         rows.setCurrent(rows.at(0));

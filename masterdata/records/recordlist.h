@@ -69,6 +69,7 @@ private:
     void showFirstPage(); // of what the boxes ask for
     void goToPage(int page);
     QString currentKey() const; // "" without a row
+    QString sought_;
     void run(const std::function<QString()>& command, bool adds = false);
     QList<GridColumn> exportedColumns() const;
 

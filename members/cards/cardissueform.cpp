@@ -111,6 +111,7 @@ private:
             open(cardNumberOf(code_->text()));
         });
         QWidget* pick = namedButton("btTS", "…", [this] {
+            code_->setFocus();
             if (const auto partner = ChoosePartner(this, "KH"))
                 open(partner->code);
         });
@@ -182,10 +183,14 @@ private:
     }
 
     void open(const QString& code) {
-        if (code != issue_.member().text("BM") &&
-            (!hasUnsavedChanges() || Confirm(this, "数据还没有保存，您确信要放弃吗？")))
+        const bool isOther = code != issue_.member().text("BM");
+        if (isOther && (!hasUnsavedChanges() || Confirm(this, "数据还没有保存，您确信要放弃吗？")))
             attempt(this, {}, [&] { issue_.open(code); });
         showMember();
+        const RowView member = issue_.member();
+        if (isOther && !member.isNew() && member.text("BM") == code && window()->focusWidget() == code_)
+            QMetaObject::invokeMethod(
+                this, [this] { grid->focusCell("CARD"); }, Qt::QueuedConnection); // who has none gets one
     }
 
     void showMember() {
@@ -204,8 +209,10 @@ private:
                     boxes_->focusBox(failure.field);
             });
         showMember(); // his code may be another now
-        if (saved && !silently)
+        if (saved && !silently) {
             inform(this, "保存成功！");
+            focusWhole(code_); // the next card
+        }
         return saved;
     }
 

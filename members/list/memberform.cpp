@@ -117,6 +117,7 @@ private:
         addCommand("tbDelete", "list-remove", "删除", "HY_Delete", [this] {
             if (const Row row = members_.rows.current())
                 members_.remove(row);
+            seekNext();
         });
         addCommand("tbSave", "document-save", "保存[&S]", "HY_BJ", [this] { save(); });
         addCommand("tbImport", "document-import", "导入[&I]", {}, [this] { import(); });
@@ -139,10 +140,13 @@ private:
             show(this, currentMember());
             const QString issuedTo = std::exchange(issuedTo_, {});
             if (!hasUnsavedChanges() && hasOtherRight("HY_SEE"))
-                reload(pager_->page(), issuedTo);                             // his figures have moved
-            focusWhole(search_->findChild<QLineEdit*>("Edit_FilterContent")); // for the next one
+                reload(pager_->page(), issuedTo); // his figures have moved
+            seekNext();
         });
     }
+
+    // What is typed next would else rename the member.
+    void seekNext() { focusWhole(search_->findChild<QLineEdit*>("Edit_FilterContent")); }
 
     QString currentMember() const {
         const RowView row = members_.rows.current();
@@ -210,6 +214,7 @@ private:
         grid->activated = [this, atTill](Row row, const QString&) {
             if (showPurchases && !row.isEmpty("BM") && !(atTill && LacksRight(this, "POS_SEE_XFJL")))
                 showPurchases(this, row.text("BM"));
+            seekNext();
         };
     }
 

@@ -54,7 +54,7 @@ public:
         definition_->setLayout(pages_);
         column->addWidget(definition_);
         grid()->pastEnd = [this] { // on to what the scheme gives, not to another scheme
-            if (!scheme())
+            if (!scheme() || grid()->currentField() == grid()->beginsRow) // after a deletion
                 return add();
             const char* const first = scheme().text("LX") == "0" ? "MZSL" : "JE1";
             focusWhole(definition_->findChild<QLineEdit*>(first));

@@ -65,6 +65,11 @@ protected:
     void beginEntry() override {
         headerForm()->focusBox(document().head().isEmpty("DWBM") ? "DWBM" : firstBox());
     }
+    void headerButton(const QString& field) override {
+        DepartmentForm::headerButton(field);
+        if (!document().head().isEmpty("DWBM"))
+            headerForm()->focusBox(firstBox());
+    }
 };
 
 class TFormJS_CZD : public MemberDocumentForm {

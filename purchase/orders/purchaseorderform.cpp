@@ -112,6 +112,7 @@ void TFormCG_DHD::addSidePanel() {
     history->setObjectName("DBGridEh2");
     history->setToolTip("采购记录");
     history->setFocusPolicy(Qt::ClickFocus);
+    history->setFocusProxy(grid());
     days_ = new WholeBox(FormDM->DefaultIni.text("DHD", "Days1", "30"));
     days_->setValidator(new QIntValidator(0, 9999, days_));
     days_->setFixedWidth(48);

@@ -37,6 +37,7 @@ static QList<GridColumn> columns() {
     columns << GridColumn{.field = "SL", .caption = "数量"};
     for (GridColumn column : amountColumns()) {
         column.editable = column.field != "RT" && column.field != "SE";
+        column.entersDown = true; // one price below the other
         columns << column;
     }
     return columns;

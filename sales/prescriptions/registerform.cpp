@@ -31,6 +31,7 @@
 #include <QLineEdit>
 #include <QProcess>
 #include <QPushButton>
+#include <QRegularExpression>
 #include <QTemporaryDir>
 
 namespace {
@@ -185,6 +186,8 @@ public:
         review->setEditable(false);
         column->addWidget(review);
         column->addLayout(buildCommands());
+        for (auto* button : findChildren<QPushButton*>()) // a click leaves the cursor where it was
+            button->setFocusPolicy(Qt::TabFocus);
         EnterAsTab(this);
     }
 
@@ -229,7 +232,15 @@ private:
         grid_->setObjectName("DBGridEh1");
         grid_->setFooterTexts({{"YPBM", "合  计"}});
         grid_->setFooter("YPBM", {});
-        grid_->entryRule = [this](Row line, const QString& field, const QString& text) {
+        grid_->entryRule = [this](Row line, const QString& field, const QString& text) -> EntryResult {
+            static const QRegularExpression code("^\\d{5,}$"); // no usage is a number
+            if (field == "YFYL" && code.match(text).hasMatch()) {
+                addLine();
+                if (prescription_.enterRead(prescription_.lines.current(), "YPBM", text, asker_))
+                    grid_->setCurrentField("SL");
+                showStock();
+                return refused;
+            }
             return prescription_.enterRead(line, field, text, asker_) ? EntryResult(line.value(field))
                                                                       : refused;
         };

@@ -76,7 +76,7 @@ DocumentLayout stockLayout() {
                    << shownColumns({"YPTM", "YPMC", "YPGG", "JXMC", "CDMC", "SCCJ", "PZWH"})
                    << typedColumn("SCPH") << typedColumn("SCRQ") << typedColumn("YXQZ")
                    << GridColumn{.field = "JLDW"} << pickedColumn("SL");
-    for (const char* field : {"JS", "SS", "DJ", "JE", "JCSL", "JRSL"})
+    for (const char* field : {"DJ", "JE", "JS", "SS", "JCSL", "JRSL"})
         layout.columns << typedColumn(field);
     layout.columns << pickedColumn("CKBM") << GridColumn{.field = "CKMC"} << typedColumn("HWBH");
     layout.sums = {"SL", "JS", "SS", "JE", "JCSL", "JRSL"};
@@ -209,6 +209,7 @@ protected:
     void showCurrentLine() override {
         const RowView line = accounts().lines.current();
         const QString name = line ? line.text("KMMC") : QString();
+        grid()->typedInto = line && line.text("FX") == "贷" ? "NC_DF" : "NC_JF";
         pull_->setVisible(canEdit() && OpeningAccountBalances::canPull(name));
         pull_->setText(QString("从[%1]中提取期初[%2]")
                            .arg(name == "库存商品" ? "期初商品库存单" : "期初往来余额单", name));

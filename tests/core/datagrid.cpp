@@ -171,10 +171,17 @@ TEST_F(Grid, OnlyACodeThatTheUserHasGoneToIsReplacedByTyping) {
     expected.removeAt(expected.size() - 2);
     for (const char* last : {"YPBM", "SL"}) { // wherever he stands
         click(lines.count() - 1, last);
-        QTest::keyClick(&grid, Qt::Key_Down);
+        if (QString(last) == "SL")
+            QTest::keyClicks(&grid, "7");
+        QTest::keyClick(QApplication::focusWidget(), Qt::Key_Down);
         type(last);
         EXPECT_EQ(codes(), expected << last);
     }
+    click(0, "SL");
+    click(lines.count() - 1, "SL");
+    QTest::keyClick(&grid, Qt::Key_Down); // held down to the last one, to correct it
+    type("8");
+    EXPECT_EQ(codes(), expected);
     click(1, "YPBM");
     for (int i = 0; i < 2; ++i)
         QTest::keyClick(&grid, Qt::Key_Up);
@@ -306,6 +313,19 @@ TEST_F(Grid, ACountThatAgreesIsACountToo) {
     grid.edit();
     QTest::keyClick(&grid, Qt::Key_Return);
     EXPECT_EQ(log, QStringList("SL=10")) << "the second was only looked at";
+}
+
+TEST_F(Grid, ABoxScannedIntoAnAmountGetsItsOwnRowAndAmount) {
+    grid.beginsRow = "YPBM";
+    grid.pastEnd = [this] {
+        lines.setCurrent(lines.append());
+        grid.focusCell("YPBM");
+    };
+    click(0, "SL");
+    type("6901234567890");
+    type("3");
+    ASSERT_EQ(lines.count(), 4);
+    EXPECT_EQ(lines.at(3).text("YPBM") + " " + lines.at(3).text("SL"), "6901234567890 3");
 }
 
 TEST_F(Grid, ADoubleClickThatBeganElsewhereOpensNothing) {
