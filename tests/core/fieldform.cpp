@@ -752,7 +752,7 @@ TEST_F(UiProgram, TextTypedOnWhenAQuestionAppearsAnswersNothing) {
     messageBoxHook = nullptr;
     QTimer::singleShot(0, [] {
         auto* box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget());
-        QTest::keyClicks(box->defaultButton(), "yyms", Qt::NoModifier, 250); // at a hand's pace
+        QTest::keyClicks(box->defaultButton(), "yyms", Qt::NoModifier, 120); // at a hand's pace
         EXPECT_TRUE(box->isVisible());
         QTest::keyClicks(box->defaultButton(), "ynby ");
         QTest::keyClick(box->defaultButton(), Qt::Key_Return);
