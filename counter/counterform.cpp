@@ -467,6 +467,8 @@ void CounterForm::keyPressEvent(QKeyEvent* event) {
         return;
     if (event->key() != Qt::Key_Escape)
         return SalesForm::keyPressEvent(event);
+    if (scanBox()->hasFocus() && !scanBox()->text().isEmpty())
+        return scanBox()->clear(); // what was mistyped, not the sale
     // A document whose posting is in doubt may be stored: closing finds out.
     const bool wasTried = canEdit() && !sales().isNew() && beganHere_;
     if (!sales().lacksOutcome() && (wasTried || sales().hasUnsavedChanges())) {

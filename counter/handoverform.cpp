@@ -196,8 +196,10 @@ void TFormXS_JBD::openList(void (*show)(QWidget* owner)) {
 
 void TFormXS_JBD::handOver() {
     const QString receiver = receiver_->chosen();
-    if (!finishEntry(this) || WarnIf(this, receiver.isEmpty(), "请先填写[接班人]！"))
+    if (!finishEntry(this))
         return;
+    if (WarnIf(this, receiver.isEmpty(), "请先填写[接班人]！"))
+        return receiver_->setFocus();
     if (WarnIf(this, !VerifyEmployeePassword(receiver, password_->text()), "[密码]错,请重新填写!")) {
         password_->setFocus();
         password_->selectAll();

@@ -28,8 +28,10 @@ struct DocumentCopy {
 // Refuses a posting because of one line, which the user is taken to.
 class LineRefusal : public Failure {
 public:
-    LineRefusal(QString text, int line) : Failure(std::move(text)), line(line) {}
+    LineRefusal(QString text, int line, bool lacksGoods = false)
+        : Failure(std::move(text)), line(line), lacksGoods(lacksGoods) {}
     const int line; // its position; -1 is the header
+    const bool lacksGoods;
 };
 
 // Adds amounts to the balances ("YINFYE") of the partner in the header; an unaudit takes them off again.

@@ -86,6 +86,7 @@ public:
     void close();
     virtual bool hasUnsavedChanges() const; // a new document has none until something is entered
     void touch() { isTouched_ = true; }     // something was entered that changes neither header nor lines
+    QString continuesAt; // after a question was declined or a line refused: the box or cell to mend
 
     // --- what is entered
 

@@ -593,11 +593,18 @@ void DocumentForm::post(Posting posting) {
         posted = document_->post(posting, asker());
     });
     if (!posted) {
+        const QString next = std::exchange(document_->continuesAt, {});
+        if (!next.isEmpty() && formOf(next))
+            return formOf(next)->focusBox(next);
+        if (grid_ && !next.isEmpty())
+            grid_->setCurrentField(next);
         if (grid_ && focusWidget() == audit_) // else what is scanned next is lost
             grid_->setFocus();
         return;
     }
     (grid_ ? static_cast<QWidget*>(grid_) : number_)->setFocus(); // the pressed button is disabled now
+    if (!grid_ && posting == Posting::Unaudit)
+        goOn(number_); // what is typed next corrects the document
     if (FormDM->ShowSuccessMessage)
         MsgBox(this, action + "成功！", "提示：", QMessageBox::Information);
     if (posting == Posting::Audit)

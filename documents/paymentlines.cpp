@@ -1,5 +1,7 @@
 #include "documents/paymentlines.h"
 
+#include <QRegularExpression>
+
 #include "core/rules/context.h"
 #include "core/rules/lines.h"
 #include "core/rules/rounding.h"
@@ -42,6 +44,11 @@ bool PaymentLines::enterMethodCode(const QString& text, Asker& asker) {
         return false;
     document_.enter("JSFSBM", text, asker);
     return true;
+}
+
+bool PaymentLines::takeMethodCode(const QString& text, Asker& asker) {
+    static const QRegularExpression code("^0\\d$"); // no amount begins with a zero and another digit
+    return code.match(text).hasMatch() && enterMethodCode(text, asker);
 }
 
 void PaymentLines::follow(const QString& field) {

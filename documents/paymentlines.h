@@ -26,6 +26,8 @@ protected:
     void takeUsualInvoiceKind();
     // For the bar-code box. False when the text is no method's code.
     bool enterMethodCode(const QString& text, Asker& asker);
+    // The same for what was typed a box too early, into an amount.
+    bool takeMethodCode(const QString& text, Asker& asker);
 
     virtual void methodChanged();
     void requireMethod() const; // what is paid by none would be in no account

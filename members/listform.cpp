@@ -4,6 +4,7 @@
 #include "core/ui/amountbox.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/excelexport.h"
+#include "core/ui/fieldform.h"
 #include "core/ui/forms.h"
 #include "core/ui/gridlayout.h"
 #include "core/ui/gridprint.h"
@@ -87,7 +88,10 @@ void ListForm::addExit() {
 }
 
 bool ListForm::saveBy(const std::function<void()>& save, bool silently) {
-    const bool saved = attemptChecked(this, "保存失败！", save, [](const CheckFailure&) {});
+    const bool saved = attemptChecked(this, "保存失败！", save, [this](const CheckFailure& failure) {
+        if (auto* boxes = findChild<FieldForm*>(); boxes && boxes->box(failure.field))
+            boxes->focusBox(failure.field);
+    });
     if (!saved || silently)
         return saved;
     inform(this, "保存成功！");

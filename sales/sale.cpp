@@ -1171,8 +1171,12 @@ void Sale::noteContent() {
 bool Sale::ask(Posting posting, Asker& asker) {
     if (posting == Posting::Unaudit)
         return SalesDocument::ask(posting, asker);
-    return acceptExcess(asker, salesOrdered, sourcesOf("XDD"), lines) && SalesDocument::ask(posting, asker) &&
-           acceptArrears(asker);
+    if (!acceptExcess(asker, salesOrdered, sourcesOf("XDD"), lines) || !SalesDocument::ask(posting, asker))
+        return false;
+    const bool isAgreed = acceptArrears(asker);
+    if (!isAgreed)
+        continuesAt = "SK";
+    return isAgreed;
 }
 
 // Members and passers-by pay at once; held sales of the counter come here, too.

@@ -602,7 +602,12 @@ bool SalesReturn::acceptOwed(Asker& asker) const {
 }
 
 bool SalesReturn::ask(Posting posting, Asker& asker) {
-    return SalesDocument::ask(posting, asker) && (posting == Posting::Unaudit || acceptOwed(asker));
+    if (!SalesDocument::ask(posting, asker))
+        return false;
+    const bool isAgreed = posting == Posting::Unaudit || acceptOwed(asker);
+    if (!isAgreed)
+        continuesAt = "XJS";
+    return isAgreed;
 }
 
 // Of what was paid with them.

@@ -2,6 +2,7 @@
 
 #include "core/rules/context.h"
 #include "core/rules/login.h"
+#include "core/ui/amountbox.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/forms.h"
 #include "core/ui/messages.h"
@@ -108,7 +109,7 @@ void TFormChangePass::change() {
     if (CheckFilled(this, new_->text(), "新密码"))
         return;
     if (WarnIf(this, new_->text() != repeated_->text(), "两次输入的新密码不一致，请重新输入！"))
-        return;
+        return focusWhole(new_);
     bool right = false;
     if (!attempt(this, "密码修改失败！", [&] {
             right = VerifyEmployeePassword(FormDM->UserCode, old_->text());

@@ -52,6 +52,8 @@ bool AccountDocument::enterPartner(const QString& text, bool typed, Asker& asker
 Document::Entry AccountDocument::enterField(const QString& field, const QString& text, Asker& asker) {
     if (field == "XJS")
         requireChangeable();
+    if (field == "XJS" && takeMethodCode(text, asker))
+        return {};
     return DepartmentDocument::enterField(field, text, asker);
 }
 

@@ -5,8 +5,6 @@
 #include "core/rules/rounding.h"
 #include "documents/lockedrows.h"
 
-#include <QRegularExpression>
-
 const PaymentKind receiptKind{
     "SKD",
     "收",
@@ -44,10 +42,8 @@ void PaymentDocument::takePartner(const RowView& partner) {
     loadOpenDocuments();
 }
 
-// No amount begins with a zero and another digit: this is the method's code, typed a box too early.
 Document::Entry PaymentDocument::enterField(const QString& field, const QString& text, Asker& asker) {
-    static const QRegularExpression code("^0\\d$");
-    if ((field == "ZJE" || field == "TJE") && code.match(text).hasMatch() && enterMethodCode(text, asker))
+    if ((field == "ZJE" || field == "TJE") && takeMethodCode(text, asker))
         return {};
     return DepartmentDocument::enterField(field, text, asker);
 }
@@ -243,4 +239,7 @@ void PaymentDocument::posted(Posting posting) {
         if (line)
             line.set("XJS", settled.value("XJS"));
     }
+    if (const RowView marked = std::as_const(before).current())
+        if (const Row line = lines.find({{"DJLX", marked.value("DJLX")}, {"DJID", marked.value("DJID")}}))
+            lines.setCurrent(line);
 }

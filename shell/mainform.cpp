@@ -259,6 +259,8 @@ bool TFormMain::eventFilter(QObject*, QEvent* event) {
     const QList<QMdiSubWindow*> windows = area_->subWindowList();
     auto* closed = qobject_cast<QMdiSubWindow*>(static_cast<QChildEvent*>(event)->child());
     const QMdiSubWindow* current = area_->currentSubWindow();
+    if (closed)
+        dropSecondClick();
     if (closed && (!current || current == closed)) // none: it is inactive already
         area_->setActiveSubWindow(windows[std::max<qsizetype>(0, windows.indexOf(closed) - 1)]);
     return false;

@@ -556,6 +556,7 @@ void DataGrid::goTo(int position, int column) {
     if (other) {
         rows_->setCurrent(row);
         editedRow_ = {};
+        editedLast_ = false;
     }
     showCell();
     viewport()->update();
@@ -572,8 +573,10 @@ void DataGrid::goDown() {
 }
 
 bool DataGrid::stopsAt(int position, int column) const {
-    return canEdit(column) &&
-           !(columns_[column].is.passedWhenFilled && !rows_->at(position).isEmpty(columns_[column].is.field));
+    const RowView row = std::as_const(*rows_).at(position);
+    const bool isKnown = !row.isEmpty(columns_[column].is.field) ||
+                         (!beginsRow.isEmpty() && row.isEmpty(beginsRow)); // or will be, with the drug
+    return canEdit(column) && !(columns_[column].is.passedWhenFilled && isKnown);
 }
 
 bool DataGrid::step(int direction) {
@@ -788,6 +791,7 @@ bool DataGrid::store(Row row, int column, const QString& text) {
         const bool accepted = store(next, first, text);
         if (accepted && rows_->current() == next && column_ == first)
             step(1);
+        wentOn_ = true;
         return accepted;
     }
     // The handlers may give the grid other columns.
@@ -858,7 +862,8 @@ void DataGrid::enter() {
     const int column = column_;
     // Of the window, which after a dialog isn't the active one yet.
     const QWidget* focusBefore = window()->focusWidget();
-    if (!finishEntry())
+    wentOn_ = false;
+    if (!finishEntry() || wentOn_)
         return;
     const QWidget* focus = window()->focusWidget();
     if (!(rows_->current() == row) || column_ != column || (focus != this && focus != focusBefore))
@@ -909,7 +914,9 @@ bool DataGrid::eventFilter(QObject* watched, QEvent* event) {
         const Row row = rows_->current();
         const int column = column_; // what was entered may have led on already
         const int direction = key->key() == Qt::Key_Tab ? 1 : -1;
-        const bool isLast = finishEntry() && rows_->current() == row && column_ == column && !step(direction);
+        wentOn_ = false;
+        const bool isLast =
+            finishEntry() && !wentOn_ && rows_->current() == row && column_ == column && !step(direction);
         if (isLast && direction > 0 && entered)
             entered();
         else if (isLast && direction > 0 && pastEnd)
@@ -1207,7 +1214,10 @@ void DataGrid::mouseReleaseEvent(QMouseEvent* event) {
     if (!rows_ || !rows_->has(field) || !sortable_.value_or(!anyEditable()))
         return;
     const bool descending = sortField_ == field && !descending_;
+    const bool isAtTop = currentPosition() == 0 && !chosenRow_; // nobody has chosen the first row
     rows_->sort(field, descending);
+    if (isAtTop)
+        rows_->setCurrentAt(0);
     sortField_ = field;
     descending_ = descending;
     viewport()->update();

@@ -254,6 +254,7 @@ private:
     bool composing_ = false; // the first word of an input method
     QString unread_;         // digits typed where they aren't taken
     bool isButtonPressed_ = false;
+    bool wentOn_ = false;  // a code typed elsewhere has got its own row
     bool isOther_ = false; // a text was typed that nothing took: its Enter doesn't mean the current row
     static constexpr int fewestScanned = 6;
     QTimer clickToEdit_; // waits for a possible second click

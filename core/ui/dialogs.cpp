@@ -27,6 +27,8 @@ std::function<void(QDialog&)> dialogHook;
 static constexpr QSize frame(12, 36); // that the desktop puts around a window
 
 void awaitKeyboard(const QWidget* window) {
+    if (QGuiApplication::platformName() == "offscreen") // no desktop gives it back
+        return;
     QElapsedTimer waiting;
     waiting.start();
     while (window && window->isVisible() && !window->isActiveWindow() && waiting.elapsed() < 500) {

@@ -115,7 +115,7 @@ static bool isWindowOpen(const QWidget* box) {
 
 bool isLeaving(const QWidget* box, const QFocusEvent& event) {
     return isWindowOpen(box) && event.reason() != Qt::PopupFocusReason &&
-           event.reason() != Qt::ActiveWindowFocusReason;
+           event.reason() != Qt::ActiveWindowFocusReason && event.reason() != Qt::MenuBarFocusReason;
 }
 
 void whenEntered(QLineEdit* box, const std::function<void()>& run) {

@@ -1,5 +1,7 @@
 #include "core/ui/look.h"
 
+#include "core/ui/messages.h"
+
 #include <QAbstractButton>
 #include <QApplication>
 #include <QIcon>
@@ -105,6 +107,7 @@ QPalette colours() {
 
 void applyLook(QApplication& application) {
     application.setStyle(new Look);
+    watchTyping();
     application.setKeyboardInputInterval(2000); // milliseconds for the next key of a code typed in a list
     application.setPalette(colours());
 

@@ -14,67 +14,65 @@
 #include <QElapsedTimer>
 #include <QKeyEvent>
 #include <QPointer>
-#include <QTimer>
 
 namespace {
 
+constexpr int pause = 400; // milliseconds; who types on is quicker
+
+// Whether a text was being typed when a question appeared.
+class Typing : public QObject {
+public:
+    static Typing& watch() {
+        static auto* const typing = new Typing;
+        return *typing;
+    }
+    bool isUnderWay() const { return sinceText_.isValid() && sinceText_.elapsed() < pause; }
+
+protected:
+    bool eventFilter(QObject* watched, QEvent* event) override {
+        if (event->type() != QEvent::KeyPress || !watched->isWindowType())
+            return false;
+        isText(*static_cast<QKeyEvent*>(event)) ? sinceText_.start() : sinceText_.invalidate();
+        return false;
+    }
+
+private:
+    Typing() { qApp->installEventFilter(this); }
+
+    QElapsedTimer sinceText_;
+};
+
 // A scanner types digits and Enter whatever is on the screen, and a user in a hurry types on. Neither answers
-// a question, and what was typed meanwhile must not pass unnoticed. A single letter does answer, a quick one
-// as soon as no other has followed it.
+// a question, and what was typed meanwhile must not pass unnoticed. A letter that begins what is typed
+// answers at once: what follows it is for the next window.
 class ScanGuard : public QObject {
 public:
-    ScanGuard() {
-        answer_.setSingleShot(true);
-        connect(&answer_, &QTimer::timeout, this, &ScanGuard::press);
-        sinceKey_.start();
-    }
+    ScanGuard() : scanning_(Typing::watch().isUnderWay()) { sinceKey_.start(); }
 
     bool eventFilter(QObject* watched, QEvent* event) override {
         if (event->type() != QEvent::KeyPress)
             return false;
-        constexpr int pause = 400; // milliseconds
         const auto& key = *static_cast<QKeyEvent*>(event);
-        const bool isAnswer = answer_.isActive();
-        if (isAnswer && key.text() == text_) { // tapped again, or initials such as those of 医用
-            answer_.start(pause);
-            return true;
-        }
-        if (isEnter(key) || (isAnswer && key.key() == Qt::Key_Escape)) {
-            if (isAnswer)
-                press();
-            return isAnswer || std::exchange(scanning_, false);
-        }
-        if (!isText(key) && key.key() != Qt::Key_Space) // which ends a word in pinyin
+        if (isEnter(key))
+            return std::exchange(scanning_, false);
+        const bool isSpace = key.key() == Qt::Key_Space; // which ends a word in pinyin
+        if (!isText(key) && !isSpace)
             return scanning_ = false;
-        const bool isQuick = sinceKey_.elapsed() < pause;
+        const bool typesOn = scanning_ && sinceKey_.elapsed() < pause;
         sinceKey_.start();
-        if (isAnswer || (scanning_ && isQuick) || key.text().at(0).isDigit()) {
-            answer_.stop();
-            return scanning_ = true;
-        }
-        button_ = qobject_cast<QAbstractButton*>(watched);
-        key_ = key.key();
-        text_ = key.text();
-        answer_.start(isQuick ? pause : 0);
+        if (!typesOn && isSpace)
+            return false;
+        scanning_ = true;
+        // Qt would show the button pressed for a moment, and an Enter meanwhile would press the preset one.
+        for (QAbstractButton* button :
+             static_cast<QWidget*>(watched)->window()->findChildren<QAbstractButton*>())
+            if (!typesOn && !button->shortcut().isEmpty() && button->shortcut()[0].key() == key.key())
+                button->click();
         return true;
     }
 
 private:
-    // At once: Qt would show the button pressed for a moment, and an Enter meanwhile presses the preset one.
-    void press() {
-        answer_.stop();
-        if (key_ == Qt::Key_Space)
-            return button_->click();
-        for (QAbstractButton* button : button_->window()->findChildren<QAbstractButton*>())
-            if (!button->shortcut().isEmpty() && button->shortcut()[0].key() == key_)
-                return button->click();
-    }
-
     QElapsedTimer sinceKey_;
-    QTimer answer_;
-    QAbstractButton* button_ = nullptr;
-    int key_ = 0;
-    QString text_;
     bool scanning_ = false;
 };
 
@@ -99,6 +97,12 @@ QMessageBox::StandardButton show(QMessageBox& box, QMessageBox::StandardButton p
         lines = lines.first(16) << QString("……(共%1行)").arg(lines.size()) << lines.last(6);
     box.setText(lines.join('\n'));
     const QPointer<QWidget> below = QApplication::activeWindow();
+    // Whoever knows that it went well presses Enter and goes on before a slow server has answered.
+    if (below && box.icon() == QMessageBox::Information && box.buttons().size() == 1) {
+        box.setAttribute(Qt::WA_ShowModal);
+        box.show();
+        awaitKeyboard(&box);
+    }
     const auto answer = QMessageBox::StandardButton(box.exec());
     awaitKeyboard(below);
     return answer;
@@ -107,6 +111,10 @@ QMessageBox::StandardButton show(QMessageBox& box, QMessageBox::StandardButton p
 } // namespace
 
 std::function<QMessageBox::StandardButton(const QString&, QMessageBox::StandardButtons)> messageBoxHook;
+
+void watchTyping() {
+    Typing::watch();
+}
 
 static int shown = 0;
 

@@ -6,6 +6,7 @@
 
 #include <QApplication>
 #include <QLineEdit>
+#include <QTimer>
 
 #include <algorithm>
 
@@ -74,6 +75,27 @@ bool closeOpenWindows() {
     return !host || host->closeWindows();
 }
 
+namespace {
+
+class SecondClick : public QObject {
+public:
+    SecondClick() {
+        qApp->installEventFilter(this);
+        QTimer::singleShot(QApplication::doubleClickInterval(), this, &QObject::deleteLater);
+    }
+
+protected:
+    bool eventFilter(QObject* watched, QEvent* event) override {
+        return event->type() == QEvent::MouseButtonDblClick && watched->isWindowType();
+    }
+};
+
+} // namespace
+
+void dropSecondClick() {
+    new SecondClick;
+}
+
 QWidget* openWindow(QWidget* owner, const WindowEntry& entry) {
     if (!attempt(owner, {}, [] { FormDM->Renew(); }) ||
         LacksMenuRight(owner, entry.key, plainCaption(entry.caption)))
@@ -94,6 +116,8 @@ QWidget* openWindow(QWidget* owner, const WindowEntry& entry) {
     });
     if (window && entry.documents.isEmpty()) // documents have rights of their own
         window->setProperty("menuRight", entry.key);
+    if (window)
+        dropSecondClick();
     return window;
 }
 

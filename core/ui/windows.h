@@ -43,6 +43,9 @@ public:
 // A menu's caption as other places show it: "权限设置(&Q)" is "权限设置".
 QString plainCaption(QString caption);
 
+// After a window was opened or closed by a click: the second one of a double click was meant for what lay
+// there before.
+void dropSecondClick();
 // After a document was opened for the user: what he types next would change its number, and close it.
 void leaveNumber(const QWidget* document);
 

@@ -596,6 +596,8 @@ bool GoodsDocument::ask(Posting posting, Asker& asker) {
     } catch (const LineRefusal& refusal) {
         requirePostable(posting); // the goods may be gone because another workstation has just posted this
         goToLine(refusal.line);
+        if (refusal.lacksGoods && posting == Posting::Audit)
+            continuesAt = goods.quantity; // what is there is typed next
         throw;
     }
     const int current = lines.positionOf(lines.current());

@@ -202,7 +202,7 @@ void moveRow(const Row& stock, const StockMove& move, double arriving, const QSt
     }
     const double left = available(stock, move.ownOnly);
     if (move.guarded && !FormDM->AllowNegativeStock && snapped(left + arriving) < 0 && left < before)
-        throw LineRefusal(action + move.refusal + shortest(before) + ")将为负数！", move.line);
+        throw LineRefusal(action + move.refusal + shortest(before) + ")将为负数！", move.line, true);
 }
 
 // A stop follows the goods into all storehouses of the department that gets them.

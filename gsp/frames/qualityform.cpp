@@ -1,6 +1,7 @@
 #include "gsp/frames/qualityform.h"
 
 #include "core/rules/context.h"
+#include "core/ui/amountbox.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/forms.h"
 #include "core/ui/messages.h"
@@ -281,6 +282,8 @@ void QualityForm::browse(int step) {
     record_.open(other.value("ID"));
     list_->setCurrent(other);
     showRecord();
+    if (QWidget* box = focusWidget()) // the same one of the next record
+        focusWhole(box);
 }
 
 bool QualityForm::mayLeave() {

@@ -1,6 +1,7 @@
 #include "gsp/maintenance/batchforms.h"
 
 #include "core/rules/context.h"
+#include "core/ui/datagrid.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/forms.h"
 #include "core/ui/messages.h"
@@ -81,6 +82,10 @@ BatchRecordForm::BatchRecordForm(QWidget* owner, const BatchKind& kind, Dataset*
     layout->addWidget(grid_, 1);
     layout->addLayout(buttons);
     grid_->showState(!list, false);
+    if (list) // a single batch is corrected from left to right
+        grid_->findChild<DataGrid*>("DBGridEh1")->changeColumns([](int, GridColumn& column) {
+            column.entersDown = false;
+        });
     load(list ? list->current() : Row());
     resize(usualSize);
     EnterAsTab(this);

@@ -152,6 +152,8 @@ void PayrollMonth::extractEmployees() {
     for (int i = 0; i < staff.count(); ++i)
         if (!lines.find({{"BM", staff.at(i).text("BM")}}))
             appendLine().copyFrom(staff.at(i));
+    if (!lines.current())
+        lines.setCurrentAt(0);
 }
 
 bool PayrollMonth::hasAmounts(const RowView& line) const {

@@ -403,7 +403,7 @@ void StaffRecord::check() const {
          exists("select 1 from BM_YG where MC = ? and BM <> ? union all "
                 "select 1 from GG_SCBM where TableName like 'BM_YG.%' and BM = ? and TableName <> ?",
                 {name, code, name, "BM_YG." + code})))
-        throw Failure("已有名称为[" + name + "]的员工，请加以区别！");
+        throw CheckFailure("已有名称为[" + name + "]的员工，请加以区别！", "MC");
     if (!head().flag("QY_FLAG"))
         return;
     // Without a password, whoever gives him a login name or enables him can log in with his rights.
@@ -413,13 +413,13 @@ void StaffRecord::check() const {
     if (isEntered(head(), "MRKH"))
         requirePartner(head(), "MRKH", false);
     if (!login.isEmpty() && isTaken("DLMC", login))
-        throw Failure("登录名称[" + login + "]已被使用！");
+        throw CheckFailure("登录名称[" + login + "]已被使用！", "DLMC");
     // The head office gets the documents of all stores, and every account set begins with this administrator.
     if (FormDM->AccountSetType != 0 && !login.isEmpty() &&
         (head().isEmpty("ID") || head().text("ID") == AdministratorCode))
         throw CheckFailure("请填写[单据号码标识]，它不能与总店和其它门店的相同！", "ID");
     if (!head().isEmpty("ID") && isTaken("ID", head().text("ID")))
-        throw Failure("单据号码标识[" + head().text("ID") + "]已被使用！");
+        throw CheckFailure("单据号码标识[" + head().text("ID") + "]已被使用！", "ID");
 }
 
 void StaffRecord::checkRemoval() const {

@@ -189,7 +189,7 @@ bool Record::getsDisabled() const {
 void Record::checkHead() const {
     for (const QString& field : kind.required)
         if (head().text(field).trimmed().isEmpty())
-            throw Failure("请先填写[" + rows.column(field).caption + "]！");
+            throw CheckFailure("请先填写[" + rows.column(field).caption + "]！", field);
     if (getsDisabled())
         checkRemoval();
     check();

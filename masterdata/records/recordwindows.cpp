@@ -193,16 +193,17 @@ bool showEmployee(QWidget* owner, StaffRecord& record) {
     };
     form.addCommand("btPassword", "设置密码(&P)…", [&] {
         record.checkMaySetCredentials();
-        const auto password =
-            InputValue(&form, "设置密码", "新密码(不填写则清除密码)：", {}, InputMode::Masked);
-        if (!password)
-            return;
-        const auto again = InputValue(&form, "设置密码", "请再输入一次：", {}, InputMode::Masked);
-        if (!again)
-            return;
-        if (*again != *password)
-            throw Failure("两次输入的密码不一致！");
-        record.setPassword(*password);
+        for (;;) { // typed once more after the dialogs, it could be read in the record
+            const auto password =
+                InputValue(&form, "设置密码", "新密码(不填写则清除密码)：", {}, InputMode::Masked);
+            const auto again = password
+                                   ? InputValue(&form, "设置密码", "请再输入一次：", {}, InputMode::Masked)
+                                   : std::nullopt;
+            if (!again)
+                return;
+            if (!WarnIf(&form, *again != *password, "两次输入的密码不一致！"))
+                return record.setPassword(*password);
+        }
     });
     form.addCommand("btFingerprint", "注册指纹(&F)…", [&] {
         record.checkMaySetCredentials();

@@ -18,7 +18,7 @@ void refuseHeld(Database& database, const QString& number, const QString& own) {
                         "(DWLX = 3 and BM = ? and BM <> ?) limit 1",
                         {number, number, own}, "BM_WLDW");
     if (!holder.isEmpty())
-        throw CheckFailure(heldBy(holder.at(0)));
+        throw CheckFailure(heldBy(holder.at(0)), "CARD");
 }
 
 } // namespace
@@ -151,6 +151,7 @@ void CardIssue::save() {
                 continue;
             }
             newNumbers << card.text("CARD");
+            cards.setCurrent(card);
             refuseHeld(database, card.text("CARD"), member().text("BM"));
             database.execute(orphans + "CARD = ?", {card.value("CARD")});
         }

@@ -207,6 +207,8 @@ private:
             [this](const CheckFailure& failure) {
                 if (boxes_->box(failure.field))
                     boxes_->focusBox(failure.field);
+                else if (failure.field == "CARD")
+                    grid->focusCell("CARD");
             });
         showMember(); // his code may be another now
         if (saved && !silently) {

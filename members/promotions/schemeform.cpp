@@ -22,17 +22,18 @@
 
 namespace {
 
-const QList<GridColumn> columns = {{.field = "BM", .width = 90, .editable = true},
-                                   {.field = "MC", .width = 280, .editable = true},
-                                   {.field = "LX",
-                                    .width = 90,
-                                    .editable = true,
-                                    .kind = CellKind::Pick,
-                                    .choices = {{"0", "单品"}, {"1", "组合"}}},
-                                   {.field = "QSSJ", .editable = true},
-                                   {.field = "JZSJ", .editable = true},
-                                   {.field = "JP", .width = 130, .editable = true},
-                                   {.field = "QY_FLAG", .editable = true, .kind = CellKind::Check}};
+const QList<GridColumn> columns = {
+    {.field = "BM", .width = 90, .editable = true},
+    {.field = "MC", .width = 280, .editable = true},
+    {.field = "LX",
+     .width = 90,
+     .editable = true,
+     .kind = CellKind::Pick,
+     .choices = {{"0", "单品"}, {"1", "组合"}}},
+    {.field = "QSSJ", .editable = true},
+    {.field = "JZSJ", .editable = true},
+    {.field = "JP", .width = 130, .editable = true, .passedWhenFilled = true},
+    {.field = "QY_FLAG", .editable = true, .kind = CellKind::Check, .passedWhenFilled = true}};
 
 class TFormZL_ZPCX : public CodeTableForm, private DatasetListener {
 public:

@@ -748,19 +748,28 @@ TEST_F(UiProgram, AScannerAnswersNoQuestion) {
     EXPECT_TRUE(Confirm(nullptr, "?", true));
 }
 
-TEST_F(UiProgram, TextTypedOnWhenAQuestionAppearsAnswersNothing) {
+TEST_F(UiProgram, TextAnswersNoQuestionAndALetterDoesAtOnce) {
     messageBoxHook = nullptr;
-    QTimer::singleShot(0, [] {
-        auto* box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget());
-        QTest::keyClicks(box->defaultButton(), "yyms", Qt::NoModifier, 120); // at a hand's pace
-        EXPECT_TRUE(box->isVisible());
-        QTest::keyClicks(box->defaultButton(), "ynby ");
-        QTest::keyClick(box->defaultButton(), Qt::Key_Return);
-        EXPECT_TRUE(box->isVisible());
-        QTest::keyClick(box->defaultButton(), Qt::Key_N);
-        EXPECT_TRUE(QTest::qWaitFor([box] { return !box->isVisible(); })) << "a letter alone is an answer";
-    });
-    EXPECT_FALSE(Confirm(nullptr, "?", true));
+    watchTyping();
+    QLineEdit name;
+    show(name);
+    const auto ask = [&](const char* before, const char* typed) { // what is typed before and once it is there
+        bool isAnswered = false;
+        for (const char* key = before; *key; ++key)
+            QTest::keyClick(name.windowHandle(), *key);
+        QTimer::singleShot(0, [&] {
+            auto* box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget());
+            QTest::keyClicks(box->defaultButton(), typed);
+            isAnswered = !box->isVisible();
+            QTest::keyClick(box->defaultButton(), Qt::Key_Return);
+            QTest::keyClick(box->defaultButton(), Qt::Key_Return);
+        });
+        Confirm(nullptr, "?", true);
+        return isAnswered;
+    };
+    EXPECT_TRUE(ask("", "n"));
+    EXPECT_FALSE(ask("", "toubaonan ")) << "in pinyin";
+    EXPECT_FALSE(ask("abc", "ny")) << "begun before";
 }
 
 } // namespace
