@@ -594,10 +594,12 @@ void DocumentForm::post(Posting posting) {
     });
     if (!posted) {
         const QString next = std::exchange(document_->continuesAt, {});
-        if (!next.isEmpty() && formOf(next))
-            return formOf(next)->focusBox(next);
         if (grid_ && !next.isEmpty())
             grid_->setCurrentField(next);
+        if (grid_ && !next.isEmpty() && grid_->currentField() == next && grid_->takesNumber())
+            return grid_->setFocus();
+        if (!next.isEmpty() && formOf(next))
+            return formOf(next)->focusBox(next);
         if (grid_ && focusWidget() == audit_) // else what is scanned next is lost
             grid_->setFocus();
         return;

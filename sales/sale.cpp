@@ -1195,6 +1195,7 @@ bool Sale::askAboutStock(Asker& asker) {
         return false;
     bool isAgreed = false;
     followingStock([&] { isAgreed = SalesDocument::askAboutStock(asker); });
+    continuesAt.clear(); // another batch serves what was refused at first
     return isAgreed;
 }
 

@@ -1216,11 +1216,14 @@ void DataGrid::mouseReleaseEvent(QMouseEvent* event) {
     const bool descending = sortField_ == field && !descending_;
     const bool isAtTop = currentPosition() == 0 && !chosenRow_; // nobody has chosen the first row
     rows_->sort(field, descending);
-    if (isAtTop)
-        rows_->setCurrentAt(0);
     sortField_ = field;
     descending_ = descending;
     viewport()->update();
+    if (isAtTop && currentPosition() != 0) {
+        rows_->setCurrentAt(0);
+        if (moved)
+            attempt(this, {}, moved);
+    }
 }
 
 void DataGrid::mouseDoubleClickEvent(QMouseEvent* event) {

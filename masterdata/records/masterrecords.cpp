@@ -125,10 +125,12 @@ void DrugRecord::copied() {
 
 // Orders and reports go by the supplier's code: whoever enters a name means the record behind it.
 QVariant DrugRecord::enter(const QString& field, const QString& text) {
-    static const QRegularExpression code(
-        "^(69\\d{11}|0\\d{5,})$"); // of the next drug, or the same pack again
-    if ((field == "MC" || field == "TYMC") && code.match(text.trimmed()).hasMatch())
-        throw Failure("[" + text.trimmed() + "]是编码或条码，不是药品名称！");
+    static const QRegularExpression barCode("^69\\d{11}$"), code("^0\\d{5,}$");
+    const QString name = text.trimmed(); // or the code of the next drug, or the same pack scanned again
+    const bool isNone = barCode.match(name).hasMatch() ||
+                        (code.match(name).hasMatch() && !LookupName("BM_YP", name).isEmpty());
+    if (isNone && (field == "MC" || field == "TYMC"))
+        throw Failure("[" + name + "]是编码或条码，不是药品名称！");
     const QVariant value = Record::enter(field, text);
     const QString supplier = text.trimmed();
     if (field != "GHSMC" || supplier == head().text(field))

@@ -12,13 +12,13 @@ QString heldBy(const RowView& member) {
 }
 
 // The card of a member who is gone has no holder. Tills find a member by his code, too.
-void refuseHeld(Database& database, const QString& number, const QString& own) {
+void refuseHeld(Database& database, const QString& number, const QString& own, int line = -1) {
     const Dataset holder =
         database.select("select BM, MC from BM_WLDW where BM in (select KHBM from HY_CARD where CARD = ?) or "
                         "(DWLX = 3 and BM = ? and BM <> ?) limit 1",
                         {number, number, own}, "BM_WLDW");
     if (!holder.isEmpty())
-        throw CheckFailure(heldBy(holder.at(0)), "CARD");
+        throw CheckFailure(heldBy(holder.at(0)), "CARD", line);
 }
 
 } // namespace
@@ -151,8 +151,7 @@ void CardIssue::save() {
                 continue;
             }
             newNumbers << card.text("CARD");
-            cards.setCurrent(card);
-            refuseHeld(database, card.text("CARD"), member().text("BM"));
+            refuseHeld(database, card.text("CARD"), member().text("BM"), i);
             database.execute(orphans + "CARD = ?", {card.value("CARD")});
         }
         cards.apply(transaction);

@@ -207,8 +207,11 @@ private:
             [this](const CheckFailure& failure) {
                 if (boxes_->box(failure.field))
                     boxes_->focusBox(failure.field);
-                else if (failure.field == "CARD")
+                else if (failure.field == "CARD") {
+                    if (failure.line >= 0)
+                        issue_.cards.setCurrentAt(failure.line);
                     grid->focusCell("CARD");
+                }
             });
         showMember(); // his code may be another now
         if (saved && !silently) {

@@ -315,6 +315,17 @@ TEST_F(Grid, ACountThatAgreesIsACountToo) {
     EXPECT_EQ(log, QStringList("SL=10")) << "the second was only looked at";
 }
 
+TEST_F(Grid, WhatFollowsTheCurrentRowHearsOfTheOneThatATitleBringsToTheTop) {
+    QString followed;
+    grid.moved = [&] { followed = lines.current().text("YPBM"); };
+    grid.setReadOnly(true);
+    grid.setSortable(true);
+    for (int i = 0; i < 2; ++i) // up, then down
+        QTest::mouseClick(grid.viewport(), Qt::LeftButton, {}, grid.titleRect("YPBM").center());
+    EXPECT_EQ(followed, "A3");
+    EXPECT_EQ(lines.current().text("YPBM"), "A3");
+}
+
 TEST_F(Grid, ABoxScannedIntoAnAmountGetsItsOwnRowAndAmount) {
     grid.beginsRow = "YPBM";
     grid.pastEnd = [this] {
