@@ -57,6 +57,8 @@ public:
                   QStyleHintReturn* data) const override {
         if (hint == SH_ComboBox_Popup) // a list under the box, not a menu over it
             return 0;
+        if (hint == SH_MenuBar_AltKeyNavigation) // a tapped Alt would take what is scanned next
+            return 0;
         if (hint == SH_ComboBox_AllowWheelScrolling) // would change what isn't looked at
             return 0;
         return QProxyStyle::styleHint(hint, option, widget, data);

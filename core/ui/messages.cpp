@@ -14,6 +14,7 @@
 #include <QElapsedTimer>
 #include <QKeyEvent>
 #include <QPointer>
+#include <QTimer>
 
 namespace {
 
@@ -47,7 +48,10 @@ private:
 // answers at once: what follows it is for the next window.
 class ScanGuard : public QObject {
 public:
-    ScanGuard() : scanning_(Typing::watch().isUnderWay()) { sinceKey_.start(); }
+    // Where a letter would throw entries away, it counts only when no other follows.
+    explicit ScanGuard(bool loses) : loses_(loses), scanning_(Typing::watch().isUnderWay()) {
+        sinceKey_.start();
+    }
 
     bool eventFilter(QObject* watched, QEvent* event) override {
         if (event->type() != QEvent::KeyPress)
@@ -63,16 +67,24 @@ public:
         if (!typesOn && isSpace)
             return false;
         scanning_ = true;
+        const int letter = ++letters_;
         // Qt would show the button pressed for a moment, and an Enter meanwhile would press the preset one.
         for (QAbstractButton* button :
              static_cast<QWidget*>(watched)->window()->findChildren<QAbstractButton*>())
             if (!typesOn && !button->shortcut().isEmpty() && button->shortcut()[0].key() == key.key())
-                button->click();
+                loses_ ? QTimer::singleShot(pause * 2 / 3, button,
+                                            [this, button, letter] {
+                                                if (letter == letters_)
+                                                    button->click();
+                                            })
+                       : button->click();
         return true;
     }
 
 private:
+    const bool loses_;
     QElapsedTimer sinceKey_;
+    int letters_ = 0;
     bool scanning_ = false;
 };
 
@@ -83,7 +95,7 @@ QMessageBox::StandardButton show(QMessageBox& box, QMessageBox::StandardButton p
     for (const auto& [which, name] : names)
         if (QAbstractButton* button = box.button(which))
             button->setText(name);
-    ScanGuard guard;
+    ScanGuard guard(box.text().endsWith("您确信要放弃吗？"));
     for (QAbstractButton* button : box.buttons())
         button->installEventFilter(&guard);
     if (preset != QMessageBox::NoButton)

@@ -10,6 +10,7 @@
 #include "masterdata/lookup/lists.h"
 
 #include <QAbstractButton>
+#include <QAbstractItemView>
 #include <QApplication>
 #include <QBoxLayout>
 #include <QComboBox>
@@ -50,6 +51,11 @@ public:
 
 protected:
     bool eventFilter(QObject* watched, QEvent* event) override {
+        const QWidget* popup = QApplication::activePopupWidget();
+        auto* opened = popup ? qobject_cast<QComboBox*>(popup->parentWidget()) : nullptr;
+        if (opened && event->type() == QEvent::KeyPress && watched == opened->view() &&
+            window_->isAncestorOf(opened))
+            return takeFromList(*opened, *static_cast<QKeyEvent*>(event));
         if (event->type() != QEvent::KeyPress || watched != window_->focusWidget() ||
             watched != QApplication::focusWidget())
             return false;
@@ -68,6 +74,18 @@ protected:
     }
 
 private:
+    bool takeFromList(QComboBox& opened, const QKeyEvent& key) {
+        if (!isEnter(key)) {
+            typed_ = isText(key) ? typed_ + key.text() : QString();
+            return false;
+        }
+        const QString code = std::exchange(typed_, {});
+        if (code.size() < 6)
+            return false;
+        opened.hidePopup();
+        return enter_(code);
+    }
+
     QWidget* const window_;
     const std::function<bool(const QString&)> enter_;
     QString typed_;

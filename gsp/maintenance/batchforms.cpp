@@ -33,6 +33,8 @@ PlanForm::PlanForm(QWidget* owner, const QualityRecordKind& plan, const BatchKin
             setTabOrder(previousInFocusChain(), button);
     resize(usualSize);
     showRecord();
+    if (!list) // packs are scanned at once
+        lines_->setFocus();
 }
 
 void PlanForm::showRecord() {
