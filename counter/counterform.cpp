@@ -406,7 +406,18 @@ bool CounterForm::eventFilter(QObject* watched, QEvent* event) {
     }
     if (event->type() == QEvent::KeyPress && isEnter(*static_cast<QKeyEvent*>(event))) {
         if (auto* list = qobject_cast<ChoiceBox*>(watched); list && !list->unknown().isEmpty()) {
-            QKeyEvent drug(QEvent::KeyPress, 0, Qt::NoModifier, list->unknown());
+            const QString typed = list->unknown();
+            bool isDrug = false;
+            if (!perform({}, [&] {
+                    isDrug = !LookupName("BM_YP", typed).isEmpty() || !drugOfBarCode(typed).isEmpty();
+                }))
+                return true;
+            if (!isDrug) {           // a mistyped number, which some drug's approval number may contain
+                list->finishEntry(); // the next key begins anew
+                tell("没有[" + typed + "]这一项！");
+                return true;
+            }
+            QKeyEvent drug(QEvent::KeyPress, 0, Qt::NoModifier, typed);
             if (typeIntoScanBox(drug)) {
                 QCoreApplication::sendEvent(scanBox(), event);
                 return true;

@@ -696,7 +696,7 @@ QWidget* DataGrid::listEditor(const Shown& column, const QString* text) {
             QMetaObject::invokeMethod(
                 this,
                 [this, row, column] { // the Tab that has closed the list comes first
-                    if (!editor_ && rows_ && rows_->current() == row && column_ == column)
+                    if (!entered && !editor_ && rows_ && rows_->current() == row && column_ == column)
                         step(1);
                 },
                 Qt::QueuedConnection);
@@ -841,10 +841,11 @@ void DataGrid::pressButton() {
         const Row row = rows_->current();
         const QString field = currentField(), held = row.text(field);
         attempt(this, {}, [&] { buttonPressed(row, field); });
-        // What was picked leads on as what was typed.
-        if (rows_ && rows_->current() == row && currentField() == field && row.column(field).isText() &&
-            row.text(field) != held)
-            step(1) || !pastEnd || entered || beginsRow.isEmpty() || attempt(this, {}, pastEnd);
+        // What was picked leads on as what was typed, unless the window says where Enter leads.
+        if (!entered && rows_ && rows_->current() == row && currentField() == field &&
+            row.column(field).isText() && row.text(field) != held && !step(1) && pastEnd &&
+            !beginsRow.isEmpty())
+            attempt(this, {}, pastEnd);
         if (rows_ && !(row == before) && rows_->positionOf(row) >= 0 && row.isEmpty(beginsRow)) {
             rows_->remove(row); // nothing was picked for it
             rows_->setCurrent(before);
@@ -1119,7 +1120,7 @@ bool DataGrid::focusNextPrevChild(bool next) {
         return true;
     // Behind what was entered last comes another row. From an untouched one the key leads out.
     if (next && hasFocus() && pastEnd && !entered && anyEditable() && editedLast_ && rows_ && editedRow_ &&
-        rows_->current() == editedRow_) {
+        rows_->current() == editedRow_ && (beginsRow.isEmpty() || !editedRow_.isEmpty(beginsRow))) {
         attempt(this, {}, pastEnd);
         return true;
     }

@@ -13,6 +13,7 @@
 #include <QApplication>
 #include <QElapsedTimer>
 #include <QKeyEvent>
+#include <QMenu>
 #include <QPointer>
 #include <QTimer>
 
@@ -27,13 +28,15 @@ public:
         static auto* const typing = new Typing;
         return *typing;
     }
+    void forget() { sinceText_.invalidate(); }
     bool isUnderWay() const { return sinceText_.isValid() && sinceText_.elapsed() < pause; }
 
 protected:
     bool eventFilter(QObject* watched, QEvent* event) override {
         if (event->type() != QEvent::KeyPress || !watched->isWindowType())
             return false;
-        isText(*static_cast<QKeyEvent*>(event)) ? sinceText_.start() : sinceText_.invalidate();
+        const bool isCommand = qobject_cast<QMenu*>(QApplication::activePopupWidget());
+        isText(*static_cast<QKeyEvent*>(event)) && !isCommand ? sinceText_.start() : forget();
         return false;
     }
 
@@ -72,7 +75,7 @@ public:
         for (QAbstractButton* button :
              static_cast<QWidget*>(watched)->window()->findChildren<QAbstractButton*>())
             if (!typesOn && !button->shortcut().isEmpty() && button->shortcut()[0].key() == key.key())
-                loses_ ? QTimer::singleShot(pause * 2 / 3, button,
+                loses_ ? QTimer::singleShot(pause * 2 / 3, this,
                                             [this, button, letter] {
                                                 if (letter == letters_)
                                                     button->click();
@@ -116,6 +119,7 @@ QMessageBox::StandardButton show(QMessageBox& box, QMessageBox::StandardButton p
         awaitKeyboard(&box);
     }
     const auto answer = QMessageBox::StandardButton(box.exec());
+    Typing::watch().forget(); // the letter that answered begins no text
     awaitKeyboard(below);
     return answer;
 }

@@ -14,7 +14,7 @@ protected:
         if (isEnter(*event) && text().isEmpty()) // no document is open to go on in
             return event->accept();
         QLineEdit::keyPressEvent(event);
-        if (isEnter(*event) && window()->focusWidget() != this)
+        if (isEnter(*event) && (window()->focusWidget() != this || text().isEmpty()))
             event->accept();
     }
 };

@@ -121,6 +121,10 @@ TEST_P(Counter, WhatNoPlaceTakesIsTheNextDrugOrItsQuantity) {
     form->findChild<QWidget*>("DBLookupComboboxEh_JBR")->setFocus();
     type("6901"); // nobody's number
     EXPECT_EQ(lines.sum("XS"), 6);
+    form->findChild<QWidget*>("DBLookupComboboxEh_JBR")->setFocus();
+    run->execute("update BM_YP set PZWH = '国药准字H20069001' where BM = 'M1'");
+    type("9001"); // mistyped, and part of an approval number
+    EXPECT_EQ(lines.sum("XS"), 6);
 }
 
 TEST_P(Counter, WhoMayNotSeeTheStockChoosesABatchWithoutIt) {
