@@ -1,11 +1,11 @@
 #include "documents/paymentlines.h"
 
-#include <QRegularExpression>
-
 #include "core/rules/context.h"
 #include "core/rules/lines.h"
 #include "core/rules/rounding.h"
 #include "masterdata/lookup/lists.h"
+
+#include <QRegularExpression>
 
 PaymentLines::PaymentLines(Document& document, const QList<int>& methodKinds, const QString& paid)
     : settlement(Dataset::ofTable(document.kind.code + "_JS")), document_(document), paid_(paid),

@@ -49,6 +49,16 @@ QString withoutFullWidth(const QString& text) {
     return isCode ? plain : text.trimmed();
 }
 
+bool looksLikeBarCode(const QString& text) {
+    static const QRegularExpression barCode("^69\\d{11}$");
+    return barCode.match(text).hasMatch();
+}
+
+bool looksLikeCode(const QString& text) {
+    static const QRegularExpression code("^0\\d{5,}$");
+    return code.match(text).hasMatch();
+}
+
 int TextToInt(const QString& text, int fallback) {
     bool valid = false;
     const int value = text.toInt(&valid);

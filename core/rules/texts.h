@@ -11,6 +11,11 @@ int TextToInt(const QString& text, int fallback);
 // stay.
 QString withoutFullWidth(const QString& text);
 
+// What is scanned or typed for another thing than the field asks for: a pack's bar code, also of a drug that
+// nobody has entered yet, and a code, as no amount begins with a zero and more digits.
+bool looksLikeBarCode(const QString& text);
+bool looksLikeCode(const QString& text);
+
 // As a proposal for a file: without the characters that no file's name may have.
 QString FileNameOf(QString title);
 

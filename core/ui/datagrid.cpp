@@ -3,6 +3,7 @@
 #include "core/rules/context.h"
 #include "core/rules/rights.h"
 #include "core/rules/rounding.h"
+#include "core/rules/texts.h"
 #include "core/ui/amountbox.h"
 #include "core/ui/choicebox.h"
 #include "core/ui/datebox.h"
@@ -16,7 +17,6 @@
 #include <QHelpEvent>
 #include <QMenu>
 #include <QMouseEvent>
-#include <QRegularExpression>
 #include <QScopedValueRollback>
 #include <QScrollArea>
 #include <QScrollBar>
@@ -778,11 +778,9 @@ bool DataGrid::finishEntry() {
 }
 
 bool DataGrid::store(Row row, int column, const QString& text) {
-    // No amount begins with a zero and more digits.
-    static const QRegularExpression barCode("^69\\d{11}$"), code("^(69\\d{11}|0\\d{5,})$");
     const Column& data = columns_[column].data;
-    const bool isAnother = data.isNumber() ? code.match(text).hasMatch()
-                                           : takesBarCodes && data.isText() && barCode.match(text).hasMatch();
+    const bool isAnother = data.isNumber() ? looksLikeBarCode(text) || looksLikeCode(text)
+                                           : takesBarCodes && data.isText() && looksLikeBarCode(text);
     if (const int first = indexOf(beginsRow); isAnother && column != first && canEdit(first) && pastEnd) {
         attempt(this, {}, pastEnd);
         const Row next = rows_->current();

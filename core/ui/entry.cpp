@@ -92,8 +92,7 @@ QString readEntry(const Column& column, int decimals, const QString& caption, co
         return date.toString(Qt::ISODate);
     }
 
-    static const QRegularExpression code("^0\\d{5,}$"); // no amount begins with a zero and more digits
-    if (code.match(plain).hasMatch())
+    if (looksLikeCode(plain))
         throw Failure(QString("[%1]的值[%2]不是合法的数字！").arg(caption, text));
     static const QRegularExpression copied(
         R"(^¥?([+-]?(?:\d{1,3}(?:,\d{3})+|\d+)(?:\.\d+)?)$)"); // from a workbook

@@ -343,9 +343,8 @@ void GoodsDocument::enterScan(const QString& typed, Asker& asker) {
 
 bool GoodsDocument::isDrugCode(const QString& text) const {
     constexpr int fewestDigits = 12; // a batch may be called like a day, and so may a shorter code
-    static const QRegularExpression barCode("^69\\d{11}$"); // also of a drug that nobody has entered yet
     return text.size() >= fewestDigits &&
-           (isCode(text) || barCode.match(text).hasMatch() || !drugOfBarCode(text).isEmpty());
+           (isCode(text) || looksLikeBarCode(text) || !drugOfBarCode(text).isEmpty());
 }
 
 void GoodsDocument::enterScannedQuantity(const Row& line, const QString& text, Asker& asker) {

@@ -112,8 +112,8 @@ GoodsForm::GoodsForm(std::unique_ptr<GoodsDocument> goods, const DocumentLayout&
     };
     grid()->entryRule = [this, enter = grid()->entryRule](Row line, const QString& field,
                                                           const QString& text) {
-        const bool isCode = document().isDrugCode(text) || (field != "SCPH" && isKnownCode(text));
-        if (field != "YPBM" && line.column(field).isText() && isCode) {
+        if (field != "YPBM" && line.column(field).isText() &&
+            (document().isDrugCode(text) || (field != "SCPH" && isKnownCode(text)))) {
             edit([&] { document().enterScan(text, asker()); });
             if (field == "SCPH")
                 grid()->setCurrentField(field); // where the next one is scanned

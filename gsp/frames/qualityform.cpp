@@ -1,6 +1,7 @@
 #include "gsp/frames/qualityform.h"
 
 #include "core/rules/context.h"
+#include "core/rules/texts.h"
 #include "core/ui/amountbox.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/forms.h"
@@ -14,7 +15,6 @@
 #include <QGroupBox>
 #include <QLabel>
 #include <QPushButton>
-#include <QRegularExpression>
 #include <QTabWidget>
 
 bool mayReplaceSaved(QWidget* owner) {
@@ -150,8 +150,8 @@ EntryResult QualityForm::enter(const QString& field, const QString& text) {
         }
         return record_.head().value("ID");
     }
-    static const QRegularExpression barCode("^69\\d{11}$"); // of the pack that was scanned twice
-    return field == "SCPH" && barCode.match(text.trimmed()).hasMatch() ? refused : EntryResult(text);
+    const bool isScannedTwice = field == "SCPH" && looksLikeBarCode(text.trimmed());
+    return isScannedTwice ? refused : EntryResult(text);
 }
 
 void QualityForm::choose(const QString& field) {

@@ -5,6 +5,7 @@
 #include "core/rules/login.h"
 #include "core/rules/names.h"
 #include "core/rules/rights.h"
+#include "core/rules/texts.h"
 #include "masterdata/lookup/lists.h"
 #include "masterdata/lookup/places.h"
 #include "masterdata/lookup/prices.h"
@@ -125,10 +126,9 @@ void DrugRecord::copied() {
 
 // Orders and reports go by the supplier's code: whoever enters a name means the record behind it.
 QVariant DrugRecord::enter(const QString& field, const QString& text) {
-    static const QRegularExpression barCode("^69\\d{11}$"), code("^0\\d{5,}$");
     const QString name = text.trimmed(); // or the code of the next drug, or the same pack scanned again
-    const bool isNone = barCode.match(name).hasMatch() ||
-                        (code.match(name).hasMatch() && !LookupName("BM_YP", name).isEmpty());
+    const bool isNone =
+        looksLikeBarCode(name) || (looksLikeCode(name) && !LookupName("BM_YP", name).isEmpty());
     if (isNone && (field == "MC" || field == "TYMC"))
         throw Failure("[" + name + "]是编码或条码，不是药品名称！");
     const QVariant value = Record::enter(field, text);

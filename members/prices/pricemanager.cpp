@@ -20,7 +20,6 @@
 #include <QGroupBox>
 #include <QLabel>
 #include <QLineEdit>
-#include <QRegularExpression>
 
 namespace {
 
@@ -43,10 +42,6 @@ public:
         for (const auto& [price, caption] : captionedPrices)
             grid->changeColumn(price, [](GridColumn& shown) { shown.editable = true; });
         grid->entryRule = [](Row drug, const QString& field, const QString& text) -> EntryResult {
-            static const QRegularExpression code(
-                "^0\\d{5,}$"); // no amount begins with a zero and more digits
-            if (field != "TM" && code.match(text).hasMatch())
-                throw Failure("[" + text + "]是编码，不是价格！请按F2查找药品。");
             if (field == "TM")
                 refuse(barCodeRefusal(text, drug.text("BM"), drug.text("MC")));
             return text;

@@ -259,7 +259,6 @@ bool PurchaseReturn::acceptsSupplier(Asker& asker) const {
                                              "]供货的，您确信要退给该供货商吗？");
 }
 
-// Their receipt may have been corrected since they were copied.
 // What another shop has sent may cost more here than its supplier ever got.
 static bool costsMoreThanPaid(const RowView& line) {
     const double paid =
@@ -271,6 +270,7 @@ static bool costsMoreThanPaid(const RowView& line) {
     return paid > 0 && line.number("DJ") > paid + 0.01;
 }
 
+// Their receipt may have been corrected since they were copied.
 bool PurchaseReturn::acceptsPrices(Asker& asker) {
     receipts_.forget();
     receipts_.read(sourcesOf("RKD"));

@@ -45,21 +45,27 @@ struct SalesWindows : DocumentWindowTest {
         QApplication::setActiveWindow(form);
     }
 
+    // 10 of one batch and 3 of the other.
+    TFormXS_XSD* slipOfTwoBatches() {
+        run->execute(
+            "insert into KC_KCDTB (BMBM, CKBM, CKMC, YPBM, SCPH, KCSL, KYSL, KCJE, CBJJ, YXQX, YXQZ) "
+            "values ('01', '0101', '中心仓', 'A1', 'B2', 10, 10, 80, 8, 730, ?)",
+            {FormDM->BusinessDate.addYears(2)});
+        auto* slip = new TFormXS_XSD;
+        show(slip);
+        press(Qt::Key_A, Qt::AltModifier);
+        for (const char* text : {"6901", "", "13"})
+            enter(text);
+        return slip;
+    }
+
     std::function<void(QDialog&)> answer;
 };
 INSTANTIATE_ON_BOTH(SalesWindows);
 
 TEST_P(SalesWindows, APriceTypedInTheLinesHoldsForAllBatchesOfTheQuantity) {
-    run->execute("insert into KC_KCDTB (BMBM, CKBM, CKMC, YPBM, SCPH, KCSL, KYSL, KCJE, CBJJ, YXQX, YXQZ) "
-                 "values ('01', '0101', '中心仓', 'A1', 'B2', 10, 10, 80, 8, 730, ?)",
-                 {FormDM->BusinessDate.addYears(2)});
-    auto* slip = new TFormXS_XSD;
-    show(slip);
-    press(Qt::Key_A, Qt::AltModifier);
+    auto* slip = slipOfTwoBatches();
     auto* grid = slip->findChild<DataGrid*>();
-    grid->focusCell("YPBM");
-    for (const char* text : {"6901", "", "13"})
-        enter(text);
     const Dataset& lines = slip->document().lines;
     ASSERT_EQ(lines.count(), 2);
     const auto priceAt = [&](int line, const char* price) {
@@ -117,14 +123,7 @@ TEST_P(SalesWindows, ASlipIsPaidInPartAndItsGoodsComeBack) {
 }
 
 TEST_P(SalesWindows, TheNextDrugTypedTakesNoBatchesPlace) {
-    run->execute("insert into KC_KCDTB (BMBM, CKBM, CKMC, YPBM, SCPH, KCSL, KYSL, KCJE, CBJJ, YXQX, YXQZ) "
-                 "values ('01', '0101', '中心仓', 'A1', 'B2', 10, 10, 80, 8, 730, ?)",
-                 {FormDM->BusinessDate.addYears(2)});
-    auto* slip = new TFormXS_XSD;
-    show(slip);
-    press(Qt::Key_A, Qt::AltModifier);
-    for (const char* text : {"6901", "", "13"}) // 10 of one batch and 3 of the other
-        enter(text);
+    auto* slip = slipOfTwoBatches();
     while (slip->findChild<DataGrid*>()->currentField() != "YPBM")
         enter("");
     enter("6901");
