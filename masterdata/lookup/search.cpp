@@ -200,8 +200,12 @@ Dataset OpenDrugSearch(const QString& field, const QString& text, bool enabledOn
     if (enabledOnly)
         tests << "QY_FLAG = 'T'";
     const QString where = tests.isEmpty() ? QString() : " where " + tests.join(" and ");
-    return FormDM->MainConnection->select("select * from BM_YP" + where + " order by BM limit 50",
-                                          found.values, "BM_YP");
+    if (text.isEmpty())
+        return FormDM->MainConnection->select("select * from BM_YP" + where + " order by BM limit 50", {},
+                                              "BM_YP");
+    return FormDM->MainConnection->select("select * from BM_YP" + where +
+                                              " order by case when BM = ? then 0 else 1 end, BM limit 50",
+                                          found.values + QVariantList{text}, "BM_YP");
 }
 
 std::function<bool(const RowView&)> DrugSearchFilter(const QString& field, const QString& text) {

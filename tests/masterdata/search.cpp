@@ -97,6 +97,7 @@ TEST_P(DrugsFound, BySearchBoxes) {
     EXPECT_EQ(codes(OpenDrugSearch("简拼", "amxl")), "1,2,5");
     EXPECT_EQ(codes(OpenDrugSearch("简拼", "amxl", true)), "1,2");
     EXPECT_EQ(codes(OpenDrugSearch("全部", "")), "1,2,3,4,5");
+    EXPECT_EQ(codes(OpenDrugSearch("全部", "3")), "3,1") << "the one of just this code first";
 
     Dataset loaded = OpenDrugSearch("全部", "");
     loaded.setFilter(DrugSearchFilter("全部", "amxl"));
