@@ -42,6 +42,19 @@ QString sideOf(const WriteOffKind& type, int which) {
     return type.name.section("冲", which - 1, which - 1) + (which == 2 && type.isWithinOne() ? "(负数)" : "");
 }
 
+// Where the user stands once a list was made anew: at his document, at the one below a deleted one, or at the
+// top of another list.
+int placeIn(const Dataset& now, const Dataset& before) {
+    const auto placeOf = [&](const RowView& line) {
+        return now.positionOf(now.find({{"DJLX", line.value("DJLX")}, {"DJID", line.value("DJID")}}));
+    };
+    const int place = before.positionOf(before.current());
+    for (int i = std::max(0, place); i < before.count(); ++i)
+        if (const int found = placeOf(before.at(i)); found >= 0)
+            return found;
+    return place > 0 && placeOf(before.at(place - 1)) >= 0 ? now.count() - 1 : 0;
+}
+
 } // namespace
 
 TFormJS_HXD::TFormJS_HXD(QWidget* parent) : DepartmentForm(std::make_unique<WriteOff>(), describe(), parent) {
@@ -130,10 +143,8 @@ void TFormJS_HXD::showList(int which) {
     List& shown = list(which);
     shown.title->setText("<b>" + sideOf(writeOff().type(), which) + "：</b>");
     shown.grid->setReadOnly(!canEdit());
-    const int position = std::max(0, shown.rows.positionOf(shown.rows.current()));
     Dataset now = writeOff().list(which);
-    if (!now.isEmpty())
-        now.setCurrent(now.at(std::min(position, now.count() - 1)));
+    now.setCurrentAt(placeIn(now, shown.rows));
     QScrollBar* down =
         shown.grid->verticalScrollBar(); // a click that ends an entry above still means its row
     const int first = down->value();

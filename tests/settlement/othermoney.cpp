@@ -215,6 +215,33 @@ TEST_P(OtherMoney, BothListsOfAWriteOffAreTypedIntoAndARefusalLeadsToItsLine) {
     EXPECT_EQ(lastSaid(), "审核通过成功！");
 }
 
+TEST_P(OtherMoney, AnotherListOfAWriteOffBeginsAtItsTop) {
+    sales({30, 40});
+    for (const char* number : {"R1", "R2"})
+        run->execute("insert into RKD_ZB (ID, RQ, DWBM, BMBM, YJS, WJS, SH) values (?, ?, '10002', '01', "
+                     "50, 50, 'T')",
+                     {number, FormDM->BusinessDate});
+    auto* form = new TFormJS_HXD;
+    show(form);
+    press(Qt::Key_A, Qt::AltModifier);
+    enter("10002");
+    auto* lower = form->findChild<DataGrid*>("DBGridEh2");
+    const auto marked = [&] { return lower->dataset()->current().text("DJID"); };
+    lower->dataset()->setCurrentAt(1);
+    ASSERT_EQ(marked(), "S2");
+    run->execute("insert into XSD_ZB (ID, RQ, DWBM, BMBM, YJS, WJS, SH) values ('S0', '2020-01-01', '10002', "
+                 "'01', 10, 10, 'T')");
+    form->findChild<QPushButton*>("tbRefresh2")->click();
+    EXPECT_EQ(marked(), "S2") << "an amount typed now is meant for it";
+    form->findChild<QPushButton*>("btDeleteLine2")->click();
+    EXPECT_EQ(marked(), "S1");
+    form->findChild<QComboBox*>("ComboBox1")->setFocus();
+    press(Qt::Key_Down);
+    press(Qt::Key_Down);
+    press(Qt::Key_Return);
+    EXPECT_EQ(marked(), "R1");
+}
+
 TEST_P(OtherMoney, APrepaidLineIsAmortisedNoFurtherThanItGoes) {
     AccountDocument rent(prepaidKind);
     rent.startNew();
