@@ -80,8 +80,8 @@ void closeAccounts(NewVouchers& vouchers, const Dataset& balances, bool isIncome
 
 QStringList missingFromMonth(const Period& month) {
     QStringList missing = missingFromBooks(month.to);
-    const PayrollMonth wages(month.from);
-    if (!wages.lines.isEmpty() && wages.state() < PayrollMonth::Accrued)
+    const PayrollMonth wages(month.from), before(month.from.addMonths(-1)); // who had some then has some now
+    if (!(wages.lines.isEmpty() && before.lines.isEmpty()) && wages.state() < PayrollMonth::Accrued)
         missing << "工资";
     if (Depreciation(month.from).isMissingInBooks())
         missing << "固定资产折旧";

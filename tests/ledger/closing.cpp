@@ -137,6 +137,12 @@ TEST_P(MonthEnd, AClosedMonthKeepsItsIncomeAndExpenses) {
         EXPECT_EQ(refusalOf(change), "") << step;
 }
 
+TEST_P(MonthEnd, WagesThatNobodyEnteredAreMissedOnceThereWereSome) {
+    EXPECT_EQ(missingFromMonth(december), QStringList());
+    run->execute("insert into GZ_MX (ND, YF, BM) values ('2025', '11', '1')");
+    EXPECT_EQ(missingFromMonth(december), QStringList({"工资"}));
+}
+
 TEST_P(MonthEnd, WhatHasNoPlaceIsNamed) {
     bookDecember();
     run->execute(
