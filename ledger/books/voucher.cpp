@@ -81,10 +81,15 @@ void Voucher::takeAccount(const Row& line, const Account& account, Asker& asker)
     setAccount(line, account, item.value_or(CodeName()));
 }
 
-void Voucher::replaceLines(const Dataset& others) {
+void Voucher::replaceLines(const Dataset& others, Asker& asker) {
     lines.removeAll();
-    for (int i = 0; i < others.count(); ++i)
-        appendLine().copyFrom(others.at(i), {"KM1BM", "KM2BM", "KM3BM", "KMBM", "KMQC", "JFJE", "DFJE"});
+    for (int i = 0; i < others.count(); ++i) {
+        const Row line = appendLine();
+        line.copyFrom(others.at(i), {"KM1BM", "KM2BM", "KM3BM", "KMBM", "KMQC", "JFJE", "DFJE"});
+        const std::optional<Account> account = accountByCode(line.text("KMBM"));
+        if (account && !account->auxiliary.isEmpty()) // else no partner's ledger would have it
+            takeAccount(line, *account, asker);
+    }
     lines.setCurrent(lines.at(0));
 }
 

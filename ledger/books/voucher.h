@@ -18,7 +18,7 @@ public:
     void takeAccount(const Row& line, const Account& account, Asker& asker);
 
     void setSummary(const QString& summary) { summary_ = summary; } // of new lines
-    void replaceLines(const Dataset& lines);                        // by those of a template
+    void replaceLines(const Dataset& lines, Asker& asker);          // by those of a template
     // Writes what is missing on one side into the first line without an amount, or into a new one.
     void balance();
     void book(const Booking& booking) override;

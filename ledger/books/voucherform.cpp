@@ -155,6 +155,9 @@ void TFormZW_Jzpz::useTemplate(const QString& code, const QString& name) {
     lines.open(database, "JZPZ_MB", "BM = ?", {code}, "XH");
     const bool replaces = voucher().lines.sum("JFJE") != 0 || voucher().lines.sum("DFJE") != 0;
     const QString lost = replaces ? "\n\n已录入的各行将被替换！" : "";
-    if (!lines.isEmpty() && Confirm(this, "您确信要使用[" + name + "]模板吗?" + lost, !replaces))
-        voucher().replaceLines(lines);
+    if (lines.isEmpty() || !Confirm(this, "您确信要使用[" + name + "]模板吗?" + lost, !replaces))
+        return;
+    voucher().replaceLines(lines, asker());
+    if (const RowView first = voucher().lines.current(); !first.isEmpty("ZY")) // what it lacks is typed next
+        grid()->focusCell(first.number("DFJE") != 0 ? "DFJE" : "JFJE");
 }

@@ -1,5 +1,6 @@
 #include "ledger/books/voucher.h"
 
+#include "ledger/books/vouchers.h"
 #include "ledger/books/vouchertemplates.h"
 #include "tests/support/documents/documenttest.h"
 #include "tests/support/refusal.h"
@@ -152,6 +153,20 @@ TEST_P(Vouchers, TemplatesKeepTheirLines) {
     templates.save();
     EXPECT_EQ(run->value("select min(KMBM) from JZPZ_MB").toString(), "1001");
     EXPECT_EQ(run->value("select count(*) from JZPZ_MB").toInt(), 1);
+}
+
+TEST_P(Vouchers, ATemplateAsksWhoseItsAccountsAre) {
+    Dataset lines = Dataset::ofTable("JZPZ_MB");
+    for (const char* code : {"1002", "2121"}) {
+        const Account account = *accountByCode(code);
+        setAccount(lines.append(), {account.path, account.fullName, {}});
+    }
+    Voucher voucher;
+    voucher.startNew();
+    asker.item = "10002";
+    voucher.replaceLines(lines, asker);
+    EXPECT_EQ(voucher.lines.at(0).text("DWBM") + voucher.lines.at(0).text("KMBM"), "1002");
+    EXPECT_EQ(voucher.lines.at(1).text("DWBM"), "10002");
 }
 
 TEST_P(Vouchers, ATemplateKeepsItsLinesWhenItsCodeWasTakenMeanwhile) {
