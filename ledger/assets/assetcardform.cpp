@@ -202,6 +202,7 @@ void TFormFA_Change::openTyped() {
         code_->clear();
         code_->setFocus();
     }
+    tabs_->setCurrentIndex(0); // where Enter leads to its name
     refresh();
 }
 

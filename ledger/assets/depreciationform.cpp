@@ -183,6 +183,7 @@ void DepreciationForm::addSteps() {
             month().removeAll();
     });
     add("tbAduit", "dialog-ok", "审核通过", [this] {
+        load(months_->month()); // work may have been entered since
         const QStringList leftOut = month().leftOut();
         if (agreed(Depreciation::Audit,
                    "您确信要审核通过本期的固定资产折旧记录吗?" +

@@ -315,7 +315,10 @@ void TFormGZ_Main::addLine() {
 void TFormGZ_Main::pay() {
     if (WarnIf(this, account_->currentIndex() < 0, "还没有选择[支付帐户]呢！"))
         return account_->setFocus();
-    run("生成支付工资凭证", [this] { sheet_.pay(account_->currentData().toString()); });
+    const QVariant account = account_->currentData();
+    run("生成支付工资凭证", [&] { sheet_.pay(account.toString()); });
+    if (sheet_.state() != Paid)
+        account_->setCurrentIndex(account_->findData(account));
 }
 
 void TFormGZ_Main::editItems() {

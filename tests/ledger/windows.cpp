@@ -4,6 +4,8 @@
 #include "core/ui/datebox.h"
 #include "core/ui/messages.h"
 #include "ledger/assets/assetcardform.h"
+#include "ledger/assets/depreciation.h"
+#include "ledger/assets/depreciationform.h"
 #include "ledger/books/accountreports.h"
 #include "ledger/books/voucherform.h"
 #include "ledger/books/vouchergeneratorform.h"
@@ -12,6 +14,7 @@
 #include "tests/support/documents/windowtest.h"
 #include "tests/support/pickers.h"
 
+#include <QComboBox>
 #include <QPlainTextEdit>
 #include <QPushButton>
 #include <QSpinBox>
@@ -74,6 +77,39 @@ TEST_P(LedgerWindows, AttachedEquipmentIsChangedOnlyWhereItIsSeen) {
     EXPECT_EQ(leftAfterRemoval(), 1);
     card.findChild<QTabWidget*>()->setCurrentIndex(2);
     EXPECT_EQ(leftAfterRemoval(), 0);
+}
+
+TEST_P(LedgerWindows, TheNextAssetBeginsWithItsName) {
+    TFormFA_Change card(nullptr, AssetCard::Add);
+    card.show();
+    QApplication::setActiveWindow(&card);
+    for (const char* code : {"A1", "A2"}) {
+        card.findChild<QLineEdit*>("Edit_Code")->setFocus();
+        card.findChild<QLineEdit*>("Edit_Code")->selectAll();
+        enter(code);
+        EXPECT_EQ(QApplication::focusWidget()->objectName(), "Name") << code;
+        card.findChild<QTabWidget*>()->setCurrentIndex(1); // where the card ends
+    }
+}
+
+TEST_P(LedgerWindows, DepreciationIsAuditedWithTheWorkThatIsSeen) {
+    run->execute("insert into FA_Info (Code, Name, InDate, DepMode, OrgValue, LifeSpan, PerValue, InState) "
+                 "values ('A1', '车', '2020-01-01', '工作量法', 1000, 100, 10, '在册')");
+    const std::unique_ptr<QWidget> form(depreciationWindow(nullptr));
+    const Depreciation month(FormDM->BusinessDate); // in another window
+    month.generate();
+    Dataset rows = month.stored();
+    Depreciation::enterWork(rows.at(0), 7);
+    month.saveWork(rows);
+    const auto* grid = form->findChild<DataGrid*>("DBGridEh1");
+    QStringList seen;
+    messageBoxHook = [&](const QString&, QMessageBox::StandardButtons) {
+        seen << grid->cellText(0, "CurDepValue");
+        return QMessageBox::Yes;
+    };
+    form->findChild<QAction*>("tbAduit")->trigger();
+    EXPECT_EQ(seen, QStringList("70.00"));
+    EXPECT_EQ(run->value("select AccDepValue from FA_Info").toDouble(), 70);
 }
 
 TEST_P(LedgerWindows, CellsLeftEmptyAskWhatBelongsInThem) {
@@ -222,6 +258,22 @@ TEST_P(LedgerWindows, WhoHasLostThePayrollAuditsNoWages) {
     run->execute("update BM_YG set QX_CD = '-' where BM = '0099'");
     audit->click();
     EXPECT_TRUE(said.startsWith("对不起，您没有[工资管理]")) << qPrintable(said);
+}
+
+TEST_P(LedgerWindows, ARefusedPaymentOfWagesKeepsItsAccount) {
+    const QDate today = FormDM->BusinessDate;
+    run->execute("insert into GZ_ZB (ND, YF, SH, JT, ZJE) values (?, ?, 'T', 'T', 9)",
+                 {today.toString("yyyy"), today.toString("M")});
+    run->execute("delete from GG_KM where KMMC like '%应付工资'");
+    messageBoxHook = [](const QString& text, QMessageBox::StandardButtons) {
+        EXPECT_TRUE(text.contains("请先在[帐套选项]中设置记帐科目[应付工资]")) << qPrintable(text);
+        return QMessageBox::Ok;
+    };
+    TFormGZ_Main form(nullptr);
+    auto* account = form.findChild<QComboBox*>("ComboBox_Account");
+    account->setCurrentIndex(1);
+    form.findChild<QPushButton*>("btZF")->click();
+    EXPECT_EQ(account->currentIndex(), 1);
 }
 
 TEST_P(LedgerWindows, WagesOfTheMonthThatWasLeftAreNotAudited) {
