@@ -183,8 +183,11 @@ Condition withDrugs(const Kind& kind, const ReportRequest& asked) {
     Condition drugs = sameAs(asked, "YPBM", "YPBM");
     if (const Condition category = withAllBelow(asked, "LB", "LB"); !category.sql.isEmpty())
         drugs += {"YPBM in (select BM from BM_YP where " + category.sql + ")", category.values};
-    if (hasDrugs(kind.table())) // unpacking and assembly
+    if (hasDrugs(kind.table())) { // unpacking and assembly
+        if (const Condition visible = visibleDrugs("BJ"); !visible.sql.isEmpty())
+            drugs += {"YPBM in (select BM from BM_YP where " + visible.sql + ")", visible.values};
         return drugs;
+    }
     if (!hasDrugs(kind.lines()) || drugs.sql.isEmpty())
         return {};
     // With "exists" SQLite would go through the drug's lines once for every header.

@@ -30,6 +30,7 @@ struct Paging {
     SearchRow* search = nullptr;
     Pager* pager = nullptr;
     int page = 1;
+    QString searched = {}; // what the rows were found by
 };
 
 Condition matching(const ReportRequest& asked, const SearchRow& search) {
@@ -69,6 +70,8 @@ Dataset pageOf(Paging& paging, const ReportRequest& asked) {
     const QString debt = asked.value("Debt");
     const Dataset rows = withNet(paging.pager->OpenPagedQuery(query, std::exchange(paging.page, 1)), debt);
     paging.search->searched();
+    const QString text = paging.search->text();
+    paging.searched = text.isEmpty() ? "" : "（" + paging.search->field() + "：" + text + "）";
 
     QStringList sums;
     for (const QString& field : balanceFields + QStringList{"WLYE"})
@@ -144,45 +147,41 @@ ReportDefinition partnerBalances() {
     const ReportFilter debt = radioFilter(
         "Debt", "欠款类型", {{"%", "全部"}, {"<", "我欠对方"}, {">", "对方欠我"}, {"=", "互不欠款"}});
     const auto paging = std::make_shared<Paging>();
-    return {
-        .name = windowName,
-        .caption = caption,
-        .printCode = "JS103",
-        .filters = {{type, debt}},
-        .changed = [](ReportForm& form, const QString&) { form.run(); },
-        .opened = [paging](ReportForm& form) { complete(form, paging); },
-        .columns = {{.field = "BM", .caption = "编码"},
-                    {.field = "MC", .caption = "名称", .width = 200},
-                    {.field = "DZ", .caption = "地址", .width = 160},
-                    {.field = "DH", .caption = "电话", .width = 105},
-                    {.field = "SJ", .caption = "手机", .width = 100},
-                    amountColumn("YUSYE", "往来余额|预收账款"),
-                    amountColumn("YUFYE", "往来余额|预付账款"),
-                    amountColumn("YINSYE", "往来余额|应收账款"),
-                    amountColumn("YINFYE", "往来余额|应付账款"),
-                    {.field = "HJYE",
-                     .caption = "往来余额|合计",
-                     .width = 100,
-                     .decimals = 2,
-                     .alignedAsNumber = true},
-                    {.field = "XYTS", .caption = "信用天数"},
-                    amountColumn("XYJE", "信用金额")},
-        .rows = [paging](const ReportRequest& asked) { return pageOf(*paging, asked); },
-        .allRows =
-            [paging](const ReportRequest& asked) {
-                Dataset all;
-                withAllRows(paging->pager->query(), {}, [&](const DataGrid& grid) { all = *grid.dataset(); });
-                return withNet(all, asked.value("Debt"));
-            },
-        .frozenColumns = 2,
-        .sums = {"YUSYE", "YUFYE", "YINSYE", "YINFYE"},
-        .commands = openItemCommands(),
-        .hint = "双击 － 应收应付账款分析",
-        .activated = analyse,
-        .title =
-            [paging](const ReportRequest&) {
-                const QString text = paging->search->text();
-                return caption + (text.isEmpty() ? "" : "（" + paging->search->field() + "：" + text + "）");
-            },
-        .landscape = true};
+    return {.name = windowName,
+            .caption = caption,
+            .printCode = "JS103",
+            .filters = {{type, debt}},
+            .changed = [](ReportForm& form, const QString&) { form.run(); },
+            .opened = [paging](ReportForm& form) { complete(form, paging); },
+            .columns = {{.field = "BM", .caption = "编码"},
+                        {.field = "MC", .caption = "名称", .width = 200},
+                        {.field = "DZ", .caption = "地址", .width = 160},
+                        {.field = "DH", .caption = "电话", .width = 105},
+                        {.field = "SJ", .caption = "手机", .width = 100},
+                        amountColumn("YUSYE", "往来余额|预收账款"),
+                        amountColumn("YUFYE", "往来余额|预付账款"),
+                        amountColumn("YINSYE", "往来余额|应收账款"),
+                        amountColumn("YINFYE", "往来余额|应付账款"),
+                        {.field = "HJYE",
+                         .caption = "往来余额|合计",
+                         .width = 100,
+                         .decimals = 2,
+                         .alignedAsNumber = true},
+                        {.field = "XYTS", .caption = "信用天数"},
+                        amountColumn("XYJE", "信用金额")},
+            .rows = [paging](const ReportRequest& asked) { return pageOf(*paging, asked); },
+            .allRows =
+                [paging](const ReportRequest& asked) {
+                    Dataset all;
+                    withAllRows(paging->pager->query(), {},
+                                [&](const DataGrid& grid) { all = *grid.dataset(); });
+                    return withNet(all, asked.value("Debt"));
+                },
+            .frozenColumns = 2,
+            .sums = {"YUSYE", "YUFYE", "YINSYE", "YINFYE"},
+            .commands = openItemCommands(),
+            .hint = "双击 － 应收应付账款分析",
+            .activated = analyse,
+            .title = [paging](const ReportRequest&) { return caption + paging->searched; },
+            .landscape = true};
 }

@@ -51,9 +51,9 @@ Dataset expiringBatches(const ReportRequest& asked) {
     where += visibleDrugs("Y.BJ");
     return FormDM->MainConnection->select(
         "select Y.BM, Y.MC, Y.GG, Y.JXMC, Y.SCCJ, K.SCPH, K.SCRQ, Y.YXQX, K.YXQZ, Y.JLDW, K.KCSL, K.CBJJ, "
-        "K.KCJE, K.BMBM, B.MC as BMMC, K.CKBM, K.CKMC, "
+        "K.KCJE, K.BMBM, coalesce(B.MC, K.BMBM) as BMMC, K.CKBM, K.CKMC, "
         "coalesce(nullif(K.HWBH, ''), Y.HWBH) as HWBH from KC_KCDTB K join BM_YP Y on Y.BM = K.YPBM "
-        "join BM_BM B on B.BM = K.BMBM where " +
+        "left join BM_BM B on B.BM = K.BMBM where " +
             where.sql + " order by K.BMBM, K.CKBM, Y.LB, Y.BM",
         where.values, "KC_KCDTB");
 }

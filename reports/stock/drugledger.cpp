@@ -141,6 +141,7 @@ void updateStock(ReportForm& form) {
         return;
     const RowView total = form.rows().at(form.rows().count() - 1);
     restoreStock(form.asked(), {total.number("JCSL"), total.number("JCJE")});
+    MsgBox(&form, "更新库存成功！", "提示：", QMessageBox::Information);
 }
 
 // Proposes what the stock cost before the current row.

@@ -185,8 +185,9 @@ Dataset stockRows(const ReportRequest& asked) {
     QString sql =
         QString("select %1, K.SCPH, K.SCRQ, K.YXQX, K.YXQZ, K.KCSL, K.YDSL, K.JCSL, K.JRSL, K.KYSL, K.CBJJ, "
                 "%2 as PFJ, %3 as LSJ, %4 as HYJ, K.KCJE, %2 * K.KCSL as PFJE, %3 * K.KCSL as LSJE, "
-                "%4 * K.KCSL as HYJE, K.DWMC, K.BMBM, B.MC as BMMC, K.CKBM, K.CKMC, K.HWBH, K.BZ "
-                "from KC_KCDTB K join BM_YP Y on Y.BM = K.YPBM join BM_BM B on B.BM = K.BMBM")
+                "%4 * K.KCSL as HYJE, K.DWMC, K.BMBM, coalesce(B.MC, K.BMBM) as BMMC, K.CKBM, K.CKMC, "
+                "K.HWBH, K.BZ "
+                "from KC_KCDTB K join BM_YP Y on Y.BM = K.YPBM left join BM_BM B on B.BM = K.BMBM")
             .arg(drugFields, price("PFJ"), price("LSJ"), price("HYJ"));
     if (ofDepartment)
         sql += " left join YP_Price P on P.BMBM = K.BMBM and P.YPBM = K.YPBM";
@@ -213,10 +214,11 @@ ReportDefinition batchDetail(const DrugScope& scope) {
         where += inStockOfDepartments(place, "K.BMBM", Departments::Alone);
         where += sameAs(place, "CKBM", "K.CKBM");
         return FormDM->MainConnection->select(
-            "select Y.BM, Y.MC, K.BMBM, B.MC as BMMC, K.CKBM, K.CKMC, K.SCPH, K.SCRQ, K.YXQZ, K.KCSL, "
+            "select Y.BM, Y.MC, K.BMBM, coalesce(B.MC, K.BMBM) as BMMC, K.CKBM, K.CKMC, K.SCPH, K.SCRQ, "
+            "K.YXQZ, K.KCSL, "
             "K.YDSL, "
             "K.JCSL, K.JRSL, K.KYSL, K.CBJJ, K.KCJE from KC_KCDTB K join BM_YP Y on Y.BM = K.YPBM "
-            "join BM_BM B on B.BM = K.BMBM where " +
+            "left join BM_BM B on B.BM = K.BMBM where " +
                 where.sql + " order by K.BMBM, K.CKBM, K.SCPH",
             where.values, "KC_KCDTB");
     };

@@ -331,7 +331,7 @@ TEST_P(DrugLedger, RestoresAStockRowOnlyFromThePresentBalance) {
     EXPECT_EQ(update({"A1", "01", "0101"}), "请先选择具体的[生产批号]作为条件汇总！");
     update({"N1", "01", "0101"});
     EXPECT_EQ(held("YPBM = 'N1'"), "none");
-    update({"A1", "01", "0101", "B1"});
+    EXPECT_EQ(update({"A1", "01", "0101", "B1"}), "更新库存成功！");
     update({"A1", "01", "0102", "B1"});
     const Dataset rows = select("select * from KC_KCDTB where YPBM = 'A1' order by CKBM");
     EXPECT_EQ(column(rows, "KCJE") + ", " + column(rows, "KYSL") + ", " + column(rows, "CBJJ"),

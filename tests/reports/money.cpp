@@ -4,6 +4,8 @@
 #include "tests/reports/reporttest.h"
 #include "tests/support/refusal.h"
 
+#include <QLineEdit>
+#include <QTest>
 #include <QTreeWidget>
 
 namespace {
@@ -132,6 +134,29 @@ TEST_P(MoneyReports, TheFinderKeepsToRightsAndForgetsTheFiltersOfAnotherKind) {
     press(finder, "tbDC");
     EXPECT_TRUE(said.takeLast().contains("导出权"));
     EXPECT_FALSE(finder.findChild<QAction*>("btAuditALL")->isEnabled());
+}
+
+TEST_P(MoneyReports, TheFinderHidesUnpackingsOfMarkedDrugs) {
+    run->execute("insert into CLD_ZB (ID, RQ, BMBM, YPBM) values ('all', ?, '02', 'A1'), ('marked', ?, '02', "
+                 "'A3')",
+                 QVariantList(2, FormDM->BusinessDate));
+    ReportForm finder(documentFinder());
+    chooseKind(finder, "拆零单");
+    finder.run();
+    EXPECT_EQ(finder.rows().count(), 2);
+    becomeClerk("'CLD1'");
+    finder.run();
+    EXPECT_EQ(column(finder.rows(), "ID"), "all");
+}
+
+TEST_P(MoneyReports, ThePaperOfBalancesNamesWhatTheyWereSoughtBy) {
+    FormDM->ForcePage = true;
+    ReportForm form(partnerBalances());
+    auto* search = form.findChild<QLineEdit*>("Edit_FilterContent");
+    search->setText("10002");
+    QTest::keyClick(search, Qt::Key_Return);
+    search->setText("2"); // of another search, which waits for Enter
+    EXPECT_EQ(form.report().title, "应收应付账款明细表（全部：10002）");
 }
 
 TEST_P(MoneyReports, TheFinderListsPromotionsOfAllShopsForEachOfThem) {

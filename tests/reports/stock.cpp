@@ -84,6 +84,15 @@ TEST_P(StockReports, TheDetailListsTheBatchesThatAreAskedFor) {
         << "where a department has no price of its own, the drug's";
 }
 
+TEST_P(StockReports, StockOfAShopThatIsNotOnFileIsListedToo) {
+    run->execute("update KC_KCDTB set BMBM = '09', YXQZ = ? where SCPH = 'B3'", {FormDM->BusinessDate});
+    ReportForm detail(stockDetail()), alarm(expiryAlarm());
+    for (ReportForm* form : {&detail, &alarm}) {
+        press(*form, "tbHZ");
+        EXPECT_EQ(form->rows().find({{"SCPH", "B3"}}).text("BMMC"), "09");
+    }
+}
+
 TEST_P(StockReports, ASearchLeavesTheListSorted) {
     ReportForm form(stockDetail());
     form.ask("Kind", "0");
