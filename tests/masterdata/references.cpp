@@ -133,6 +133,14 @@ TEST_P(References, ANewNameReachesTheRowsThatStayInUse) {
         EXPECT_EQ(names.at(0).text("CKMC"), "默认仓库") << "what was posted says what it said";
         EXPECT_EQ(names.at(1).text("CKMC"), "一号库");
     }
+    run->execute("insert into GSP_SBXX (BMBM, BMMC, SBBH) values ('01', '本店', '1')");
+    run->execute("insert into GSP_SBXX (BMBM, BMMC, SBBH) values ('02', '分店', '2')");
+    run->execute("insert into GSP_YGPXJL (BMBM, BMMC) values ('01', '本店')");
+    EXPECT_EQ(rename("BM_BM", "01", "总店"), "");
+    EXPECT_EQ(run->value("select min(BMMC) || max(BMMC) from GSP_SBXX where BMBM = '01'").toString(),
+              "总店总店")
+        << "the shop's machines stay its own";
+    EXPECT_EQ(run->value("select BMMC from GSP_YGPXJL").toString(), "本店") << "what was done there then";
     EXPECT_EQ(rename("BM_GW", "51", "晚班岗"), "");
     EXPECT_EQ(run->value("select GW from BM_YG where BM = '77'").toString(), "销售岗,晚班岗,定价岗");
     run->execute("insert into GZ_MX (ND, YF, BM, MC) values ('2026', '1', '77', '李丽')");
