@@ -321,13 +321,18 @@ void ApprovalForm::sign(int step) {
 }
 
 void ApprovalForm::save() {
-    if (store([&] { approval_.save(); }))
-        MsgBox(this, "保存成功！", "提示：", QMessageBox::Information);
+    if (!store([&] { approval_.save(); }))
+        return;
+    MsgBox(this, "保存成功！", "提示：", QMessageBox::Information);
+    if (!layout_.kind.isSigned()) // only a whole one can be saved
+        focusWhole(code_);
 }
 
 void ApprovalForm::approve() {
-    if (!LacksDocumentRight(this, layout_.kind.right, "OK") && store([&] { approval_.approve(); }))
-        MsgBox(this, "审核成功！", "提示：", QMessageBox::Information);
+    if (LacksDocumentRight(this, layout_.kind.right, "OK") || !store([&] { approval_.approve(); }))
+        return;
+    MsgBox(this, "审核成功！", "提示：", QMessageBox::Information);
+    focusWhole(code_); // the next one is typed or scanned
 }
 
 void ApprovalForm::withdraw() {

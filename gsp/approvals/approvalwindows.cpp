@@ -273,10 +273,10 @@ QualityListKind listOfDrugs(const QString& name, const QString& caption, const A
                                          {.field = "PZWH"},
                                          {.field = "JLDW"}});
     list.select = "select S.BM as YPBM, S.MC as YPMC, S.TYMC, S.JP, S.GG as YPGG, S.JXMC, S.CDMC, S.SCCJ, "
-                  "S.PZWH, S.JLDW" +
+                  "S.PZWH, S.JLDW, S.TM" +
                   (approval.isSigned() ? ", " + signatures : QString()) + " from " + approval.table +
                   " A join BM_YP S on S.BM = A.YPBM";
-    list.found = {"YPBM", "YPMC", "TYMC", "YPGG", "JXMC", "SCCJ", "PZWH", "JP"};
+    list.found = {"YPBM", "YPMC", "TYMC", "YPGG", "JXMC", "SCCJ", "PZWH", "JP", "TM"};
     list.groups = [] { return groupsOf("BM_YPLB", "S.LB", "QY_FLAG = 'T'"); };
     list.allGroups = "药品类别";
     return list;

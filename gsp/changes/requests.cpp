@@ -96,6 +96,8 @@ void carryOut(Transaction& transaction, const RowView& request) {
     if (changed.isEmpty())
         throw Failure(QString("[%1]中没有编码为[%2]的记录！").arg(target.kind, request.text("BM")));
     changed.at(0).set(column.name, content);
+    if (target.table == drugApproval.table)
+        drugApproval.alsoStore(transaction.database(), changed.at(0));
     changed.apply(transaction);
 }
 
@@ -166,6 +168,8 @@ void checkRequest(const RowView& request) {
         throw unknownItem(request.text("XM"));
     requireFilled(request, "YNR", "原内容");
     requireFilled(request, "XNR", "新内容");
+    if (!target.table.isEmpty()) // whoever agrees could only refuse it
+        newContent(columnOfCaption(target, request.text("XM")), request.text("XNR").trimmed());
     requireFilled(request, "BGYY", "变更原因");
 }
 

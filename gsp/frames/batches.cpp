@@ -29,9 +29,10 @@ Values origin(const Row& record, const QString& department) {
                           "KC_KCDTB", record, department);
     if (found.isEmpty())
         found = lines("M.SCRQ, M.YXQZ, date(Z.RQ) as RKRQ, Z.DWMC, 0 as KCSL from %1_ZB Z join %1_MX M on "
-                      "M.ID = Z.ID where Z.SH = 'T' and Z.BMBM like ? escape '!' and M.YPBM = ? and "
-                      "coalesce(M.SCPH, '') = ? order by Z.RQ",
-                      "RKD", record, beginningWith(department));
+                      "M.ID = Z.ID where Z.SH = 'T' and " +
+                          movingStockOf("Z.BMBM", department).sql +
+                          " and M.YPBM = ? and coalesce(M.SCPH, '') = ? order by Z.RQ",
+                      "RKD", record, department);
     if (found.isEmpty())
         return {};
     const RowView first = found.at(0);
@@ -55,20 +56,22 @@ QString buyersOfPieces(const Row& record, const QString& department) {
     const QVariantList drugs = drugsMadeFrom(record.value("YPBM"));
     if (drugs.isEmpty())
         return {};
-    const Condition made = madeFrom("M", record.value("YPBM"), record.text("SCPH"));
+    const Condition made = madeFrom("M", record.value("YPBM"), record.text("SCPH")),
+                    here = movingStockOf("Z.BMBM", department);
     const Dataset found = FormDM->MainConnection->select(
         "select distinct Z.DWMC from XSD_ZB Z join XSD_MX M on M.ID = Z.ID where Z.SH = 'T' "
-        "and Z.BMBM like ? escape '!' and M.YPBM in " +
-            marksFor(drugs.size()) + " and " + made.sql + " order by Z.DWMC",
-        QVariantList{beginningWith(department)} + drugs + made.values, "KC_KCDTB");
+        "and " +
+            here.sql + " and M.YPBM in " + marksFor(drugs.size()) + " and " + made.sql + " order by Z.DWMC",
+        here.values + drugs + made.values, "KC_KCDTB");
     return joined(found, "DWMC");
 }
 
 Values whereabouts(const Row& record, const QString& department) {
     const QString moved = "Z.DWMC, min(date(Z.RQ)) as RKRQ, max(date(Z.RQ)) as YXQZ, sum(M.SL) as KCSL from "
-                          "%1_ZB Z join %1_MX M on M.ID = Z.ID where Z.SH = 'T' and Z.BMBM like ? escape '!' "
-                          "and M.YPBM = ? and coalesce(M.SCPH, '') = ? group by Z.DWMC order by 4 desc";
-    const Dataset sold = lines(moved, "XSD", record, beginningWith(department));
+                          "%1_ZB Z join %1_MX M on M.ID = Z.ID where Z.SH = 'T' and " +
+                          movingStockOf("Z.BMBM", department).sql +
+                          " and M.YPBM = ? and coalesce(M.SCPH, '') = ? group by Z.DWMC order by 4 desc";
+    const Dataset sold = lines(moved, "XSD", record, department);
     QStringList buyers =
         (joined(sold, "DWMC") + "、" + buyersOfPieces(record, department)).split("、", Qt::SkipEmptyParts);
     buyers.removeDuplicates();
@@ -79,8 +82,7 @@ Values whereabouts(const Row& record, const QString& department) {
         first = std::min(first, sold.at(i).date("RKRQ"));
         last = std::max(last, sold.at(i).date("YXQZ"));
     }
-    const double quantity = sold.sum("KCSL"),
-                 returned = lines(moved, "XTD", record, beginningWith(department)).sum("KCSL");
+    const double quantity = sold.sum("KCSL"), returned = lines(moved, "XTD", record, department).sum("KCSL");
     return {{"XSSL", quantity},
             {"WZHSL", std::max(0.0, snapped(quantity - returned))},
             {"XSRQ", first.toString(Qt::ISODate) + (last > first ? "至" + last.toString(Qt::ISODate) : "")},

@@ -43,12 +43,14 @@ void QualityDetails::open(const QVariant& parent) {
 
 void QualityDetails::load(Page& page) {
     const QualityRecordKind& kind = *page.is.record;
-    Dataset rows = Dataset::ofTable(kind.table);
-    if (parent_.isValid())
-        rows.open(*FormDM->MainConnection, kind.table, kind.parent.link + " = ?", {parent_}, "ID");
-    if (!rows.isEmpty())
-        rows.setCurrent(rows.at(rows.count() - 1));
-    page.rows = rows;
+    page.grid->renew([&] {
+        Dataset rows = Dataset::ofTable(kind.table);
+        if (parent_.isValid())
+            rows.open(*FormDM->MainConnection, kind.table, kind.parent.link + " = ?", {parent_}, "ID");
+        if (!rows.isEmpty())
+            rows.setCurrent(rows.at(rows.count() - 1));
+        page.rows = rows;
+    });
 }
 
 void QualityDetails::add(Page& page) {

@@ -215,9 +215,6 @@ QLayout* QualityList::makeFilters() {
 void QualityList::addSwitch(QHBoxLayout* row) {
     switch_ = new QCheckBox(kind_.other.text);
     switch_->setObjectName("CheckBox1");
-    connect(switch_, &QCheckBox::toggled, this, [this, caption = kind_.other.partnerCaption]() mutable {
-        grid_->changeColumn("DWMC", [&](GridColumn& column) { std::swap(column.caption, caption); });
-    });
     row->addWidget(switch_);
 }
 
@@ -334,6 +331,8 @@ void QualityList::search() {
     if (!rows.isEmpty())
         rows.setCurrent(rows.at(0));
     rows_ = rows;
+    if (std::exchange(isSwitched_, isSwitched()) != isSwitched())
+        grid_->changeColumn("DWMC", [this](GridColumn& column) { std::swap(column.caption, otherPartner_); });
     if (kind_.trace.rows)
         traced_ = kind_.trace.rows({});
     searched_ = heading();

@@ -182,6 +182,8 @@ private:
     std::vector<Filter> filters_;
     QLineEdit* finder_ = nullptr;
     class QCheckBox* switch_ = nullptr;
+    bool isSwitched_ = false; // when it was searched last
+    QString otherPartner_ = kind_.other.partnerCaption;
     GroupTree* tree_ = nullptr;
     DataGrid* grid_ = nullptr;
     QList<QAction*> commands_; // of the kind

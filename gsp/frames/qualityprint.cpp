@@ -46,8 +46,8 @@ static Report reportOf(const QualityPrint& print) {
             .sums = sumsOf(print.grid)};
 }
 
-static bool isFilledByHand(const Column& column) {
-    static const QRegularExpression signerOrReading("[人员师]$|^[上下]午");
+bool isFilledByHand(const Column& column) {
+    static const QRegularExpression signerOrReading("[人员师]$|意见$|^[上下]午");
     const bool isTick = column.width == 1;
     return isTick || column.caption.contains(signerOrReading);
 }

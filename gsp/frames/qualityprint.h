@@ -2,6 +2,7 @@
 #include <QHash>
 #include <QVariant>
 
+struct Column;
 class DataGrid;
 class QWidget;
 struct QualityRecordKind;
@@ -14,6 +15,8 @@ struct QualityPrint {
     QString pageHeader = {};             // of the table
     QHash<QString, QVariant> named = {}; // what formats can ask for besides the records
 };
+// Signed or written on the paper: such a column is printed though nothing stands in it.
+bool isFilledByHand(const Column& column);
 void printRegister(QWidget* owner, const QualityPrint& print);
 void exportRegister(QWidget* owner, const QualityPrint& print);
 void designRegister(QWidget* owner, const QualityPrint& print);

@@ -148,10 +148,11 @@ bool QualityRecord::replacesSaved() const {
 
 void QualityRecord::openNumber(const QString& number) {
     if (RecordExists(kind.table, "ID", number)) {
-        const QString allowed =
-            rows.has(kind.department) ? DeptRightCondition(kind.department, "and") : QString();
+        Condition allowed{"ID = ?", {number}};
+        if (rows.has(kind.department))
+            allowed += ofOwnDepartments(kind.department, {});
         if (!FormDM->MainConnection
-                 ->value("select 1 from " + kind.table + " where ID = ? " + allowed, {number})
+                 ->value("select 1 from " + kind.table + " where " + allowed.sql, allowed.values)
                  .isValid())
             throw Failure("您没有该单据所属部门的权限！");
         return open(number);
@@ -275,8 +276,11 @@ void QualityRecord::batchFollows(const QString& field) {
         return;
     if (field == "SCPH" || kind.drug.inStock)
         forgetDescribed();
-    else if (field == kind.department)
+    else if (field == kind.department) {
         forgetDescribed({"SCRQ", "YXQZ"}); // which the batch has everywhere
+        if (!hasOwnQuantity_ && described_.contains(kind.drug.quantity))
+            head().set(kind.drug.quantity, {});
+    }
     QStringList known = kind.drug.batch;
     if (hasOwnQuantity_)
         known.removeOne(kind.drug.quantity);

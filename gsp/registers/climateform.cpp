@@ -9,6 +9,7 @@
 #include "core/ui/forms.h"
 #include "core/ui/gridlayout.h"
 #include "core/ui/messages.h"
+#include "core/ui/newday.h"
 #include "gsp/frames/qualityprint.h"
 #include "masterdata/lookup/lists.h"
 #include "masterdata/lookup/places.h"
@@ -29,6 +30,9 @@ ClimateForm::ClimateForm(QWidget* parent) : QWidget(parent) {
     layout->addLayout(makeChoices());
     layout->addWidget(makeGrid(), 1);
     EnterAsTab(this);
+    onNewDay(this, [this, last = FormDM->BusinessDate]() mutable {
+        followDay(std::exchange(last, FormDM->BusinessDate));
+    });
 }
 
 void ClimateForm::makeCommands(CommandBar* commands) {
@@ -43,12 +47,14 @@ void ClimateForm::makeCommands(CommandBar* commands) {
         if (!month_.isOpen())
             return;
         requireShown();
+        renew();
         exportRegister(this, printed());
     });
     commands->add("tbPrint", "document-print", "打印[&P]", [this] {
         if (!month_.isOpen())
             return;
         requireShown();
+        renew();
         printRegister(this, printed());
     });
     commands->add("tbPrintFormat", "document-properties", "格式[&F]",
@@ -146,8 +152,30 @@ void ClimateForm::goToNext() {
 }
 
 void ClimateForm::save() {
-    if (month_.isOpen() && attempt(this, "保存失败！", [this] { month_.save(); }))
-        MsgBox(this, "保存成功！", "提示：", QMessageBox::Information);
+    if (!month_.isOpen() || !attempt(this, "保存失败！", [this] { month_.save(); }))
+        return;
+    attempt(this, {}, [this] { renew(); });
+    MsgBox(this, "保存成功！", "提示：", QMessageBox::Information);
+}
+
+// With what others have entered meanwhile.
+void ClimateForm::renew() {
+    if (!month_.isChanged())
+        grid_->renew([this] { month_.open(month_.department(), month_.year(), month_.month()); }, {"R"});
+}
+
+// What is typed on the next morning belongs to that day.
+void ClimateForm::followDay(const QDate& last) {
+    const QDate today = FormDM->BusinessDate;
+    if (year_->value() == QString::number(last.year()) &&
+        monthNumber_->value() == QString::number(last.month())) {
+        year_->setValue(QString::number(today.year()));
+        monthNumber_->setValue(QString::number(today.month()));
+    }
+    if (month_.isOpen() && month_.year() == today.year() && month_.month() == today.month()) {
+        month_.rows.setCurrentAt(today.day() - 1);
+        goToNext();
+    }
 }
 
 // Nothing on the sheet says whose it is.

@@ -25,6 +25,8 @@ private:
     void search();
     void goToNext();
     void save();
+    void renew();
+    void followDay(const QDate& last);
     void requireShown() const;
     void remove();
     bool mayLeave();

@@ -62,7 +62,7 @@ void ClimateMonth::joinStoredDays(Database& database) {
             day.set(column.name, mine.value(column.name));
         }
     }
-    stored.setCurrent(stored.at(0));
+    stored.setCurrent(stored.find({{"R", rows.current().value("R")}}));
     rows = stored;
 }
 

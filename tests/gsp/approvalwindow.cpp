@@ -81,6 +81,7 @@ TEST_F(ApprovalWindow, ASupplierIsSignedForAndApproved) {
             type(window, field, "ok");
         button(window, "btOK")->click();
         EXPECT_EQ(said(), "审核成功！");
+        EXPECT_EQ(window.focusWidget()->objectName(), "Edit_BM") << "for the next one";
         EXPECT_TRUE(window.findChild<QLineEdit*>("ZD7")->isReadOnly());
         EXPECT_FALSE(button(window, "btDelete")->isEnabled());
         button(window, "btNotOK")->click();

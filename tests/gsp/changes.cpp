@@ -33,6 +33,7 @@ INSTANTIATE_ON_BOTH(Changing);
 
 TEST_P(Changing, AnAgreedRequestWritesItsContentAsTheColumnHoldsIt) {
     addMasterData();
+    run->execute("insert into GSP_FirstMedicine (YPBM, ZD2) values ('1', '旧')");
     const std::array<const char*, 5> cases[] = {
         {"药品资料", "规格", "2g'", "select GG from BM_YP", "2g'"},
         {"药品资料", "有效期限(天)", "730", "select YXQX from BM_YP", "730"},
@@ -40,7 +41,8 @@ TEST_P(Changing, AnAgreedRequestWritesItsContentAsTheColumnHoldsIt) {
         {"首营企业", "工商营业执照|有效期限", "20301231", "select XQ3 from GSP_FirstEnterprise",
          "2030-12-31"},
         {"药品资料", "供货企业", "华康医药", "select GHSBM || GHSMC from BM_YP", "1华康医药"},
-        {"业务数据", "采购入库单", "新", "select count(*) from GSP_SJXGJL where YJ = '同意'", "6"},
+        {"首营品种", "适用症", "咳嗽", "select YT from YP_FB where YPBM = '1'", "咳嗽"},
+        {"业务数据", "采购入库单", "新", "select count(*) from GSP_SJXGJL where YJ = '同意'", "7"},
     };
     for (const auto& [kind, item, content, query, expected] : cases) {
         agreeToRequest(request(kind, item, content).head());
@@ -104,11 +106,11 @@ TEST_P(Changing, WhatCannotBeWrittenStaysPending) {
         {"首营品种", "质量标准", "药典"},
     };
     for (const auto& [kind, item, content] : cases) {
-        const QualityRecord asked = request(kind, item, content);
-        EXPECT_THROW(agreeToRequest(asked.head()), Failure) << item.toStdString();
+        EXPECT_THROW(agreeToRequest(request(kind, item, content).head()), Failure) << item.toStdString();
     }
     EXPECT_EQ(stored("select count(*) from GSP_SJXGJL where YJ <> ''"), "0");
     EXPECT_THROW(request("药品资料", "药品名称", "　 "), Failure);
+    EXPECT_THROW(request("药品资料", "零售价", "贵"), Failure) << "whoever asks is told, too";
     EXPECT_THROW(request("药品资料", "成本均价", "1"), Failure);
     EXPECT_THROW(request("首营企业", "审核人", "我"), Failure);
     EXPECT_THROW(request("往来单位", "单位类型", "9"), Failure);

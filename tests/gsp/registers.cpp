@@ -13,6 +13,7 @@
 #include "core/ui/windows.h"
 #include "gsp/approvals/approvalwindows.h"
 #include "gsp/frames/qualityform.h"
+#include "gsp/frames/qualityprint.h"
 #include "gsp/frames/signing.h"
 #include "gsp/maintenance/maintenance.h"
 #include "gsp/registers/library.h"
@@ -184,6 +185,10 @@ TEST_P(Registers, EachShowsAllThatItsDialogStores) {
         isUsual = dynamic_cast<QualityForm*>(&dialog);
         if (!isUsual)
             return;
+        for (auto* box : dialog.findChildren<QPlainTextEdit*>()) { // a pasted report stays whole
+            box->setPlainText(QString(1000, u'字'));
+            EXPECT_EQ(box->toPlainText().size(), 1000) << box->objectName().toStdString();
+        }
         if (auto* item = dialog.findChild<QComboBox*>("XM"); dialog.objectName() == "TFormGSP_SJXGJL_Add") {
             item->setEditText("规格");
             signedLater << "YJ";
@@ -644,6 +649,22 @@ TEST_P(Registers, ARepairBelongsToAMachineAndItsDepartment) {
     EXPECT_EQ(run->value("select count(*) from GSP_SBJXWHJL").toInt(), 0);
 }
 
+TEST_P(Registers, WhatBelongsToAMachineStaysSorted) {
+    run->execute("insert into GSP_SBXX (BMBM, BMMC, SBBH, SBMC) values ('01', '本店', 'K1', '空调')");
+    for (const char* reason : {"3", "1", "2"})
+        run->execute("insert into GSP_SBSYJL (SBID, JLRQ, SYYY) select ID, '2026-06-01', ? from GSP_SBXX",
+                     {reason});
+    QualityList list(machines);
+    list.show();
+    press(list, "tbHZ");
+    auto* uses = list.findChild<DataGrid*>("DBGridEh2");
+    QTest::mouseClick(uses->viewport(), Qt::LeftButton, {}, uses->titleRect("SYYY").center());
+    ASSERT_EQ(column(*uses->dataset(), "SYYY"), "1 2 3");
+    dialogHook = [](QDialog&) {};
+    uses->findChild<QAction*>("PopupMenu_EDIT")->trigger();
+    EXPECT_EQ(column(*uses->dataset(), "SYYY"), "1 2 3");
+}
+
 TEST_P(Registers, AMachineStopsAfterItBegan) {
     run->execute("insert into GSP_SBXX (BMBM, BMMC, SBBH, SBMC) values ('01', '本店', 'K1', '空调')");
     QualityRecord use(*machineUses.record);
@@ -779,6 +800,46 @@ TEST_P(Registers, ApprovingTheNextNoticeDoesntReplaceTheOneJustSaved) {
     };
     QualityList stops(saleStops);
     press(stops, "tbAdd");
+}
+
+TEST_P(Registers, WhoWorksForAShopOpensTheNoticesOfItsSections) {
+    run->execute("insert into BM_BM (BM, MC, FL, LX) values ('0101', '西药柜', '01', '科室')");
+    run->execute("insert into GSP_TSTZD (ID, BMBM) values ('N1', '0101'), ('N2', '02')");
+    run->becomeEmployee("0007", {}, {}, "'01'");
+    QualityRecord notice(*saleStops.record);
+    notice.create();
+    EXPECT_EQ(refusalOf([&] { notice.openNumber("N1"); }), "");
+    EXPECT_EQ(notice.head().text("BMBM"), "0101");
+    EXPECT_EQ(refusalOf([&] { notice.openNumber("N2"); }), "您没有该单据所属部门的权限！");
+}
+
+TEST_P(Registers, AQualityFileIsFoundByItsPack) {
+    run->execute("insert into BM_YP (BM, MC, TM, LB) values ('A1', '阿莫西林', '6901339924484', '01'), "
+                 "('A2', '甲', '', '01')");
+    run->execute("insert into GSP_ZLDA (YPBM) values ('A1'), ('A2')");
+    QualityList files(qualityFiles());
+    press(files, "tbHZ");
+    type(files, "Edit_FilterContent", "6901339924484");
+    EXPECT_EQ(column(rows(files), "YPMC"), "阿莫西林");
+}
+
+TEST_P(Registers, APaperNamesThePartnersOfTheRowsThatItShows) {
+    QualityList list(outboundReviews);
+    press(list, "tbHZ");
+    list.findChild<QCheckBox*>("CheckBox1")->click();
+    EXPECT_EQ(list.grid()->caption("DWMC"), "购货单位") << "until the transfers are shown";
+    press(list, "tbHZ");
+    EXPECT_EQ(list.grid()->caption("DWMC"), "配送门店");
+    press(list, "tbHZ");
+    EXPECT_EQ(list.grid()->caption("DWMC"), "配送门店");
+    list.findChild<QCheckBox*>("CheckBox1")->click();
+    press(list, "tbHZ");
+    EXPECT_EQ(list.grid()->caption("DWMC"), "购货单位");
+}
+
+TEST_P(Registers, WhatIsWrittenOnThePaperHasItsColumn) {
+    for (const auto& [caption, byHand] : {std::pair("复核人", true), {"处理意见", true}, {"备注", false}})
+        EXPECT_EQ(isFilledByHand({"X", FieldType::Text, 20, caption}), byHand) << caption;
 }
 
 TEST_P(Registers, ANoticeKeepsItsNumber) {
@@ -950,6 +1011,9 @@ TEST_P(Registers, ARecallForgetsTheSalesOfAnotherShop) {
                  "('01', '0101', 'A1', 'B1', 4, '2030-01-01'), ('02', '0201', 'A1', 'B1', 2, '2030-01-01')");
     run->execute("insert into XSD_ZB (ID, RQ, BMBM, DWMC, SH) values ('1', '2026-06-01', '01', '诊所', 'T')");
     run->execute("insert into XSD_MX (ID, XH, YPBM, SCPH, SL) values ('1', 1, 'A1', 'B1', 5)");
+    run->execute("insert into BM_BM (BM, MC, FL, LX) values ('0108', '分店', '01', '门店')");
+    run->execute("insert into XSD_ZB (ID, RQ, BMBM, DWMC, SH) values ('2', '2026-06-02', '0108', '甲', 'T')");
+    run->execute("insert into XSD_MX (ID, XH, YPBM, SCPH, SL) values ('2', 1, 'A1', 'B1', 3)");
     QualityRecord recall(*recalls.record);
     recall.create();
     recall.head().set("YPBM", "A1");
@@ -958,14 +1022,14 @@ TEST_P(Registers, ARecallForgetsTheSalesOfAnotherShop) {
         recall.head().set("BMBM", department);
         recall.changed("BMBM");
         QStringList texts;
-        for (const char* field : {"YXQZ", "XSSL", "XSRQ", "GMR", "WZHSL"})
+        for (const char* field : {"YXQZ", "SL", "XSSL", "XSRQ", "GMR", "WZHSL"})
             texts << recall.head().text(field);
         return texts.join(" ");
     };
-    EXPECT_EQ(knownIn("01"), "2030-01-01 5 2026-06-01 诊所 5");
-    EXPECT_EQ(knownIn("02"), "2030-01-01    ");
-    EXPECT_EQ(knownIn("01"), "2030-01-01 5 2026-06-01 诊所 5");
-    EXPECT_EQ(knownIn("03"), "2030-01-01    ") << "which never had the batch";
+    EXPECT_EQ(knownIn("01"), "2030-01-01 4 5 2026-06-01 诊所 5");
+    EXPECT_EQ(knownIn("02"), "2030-01-01 2    ");
+    EXPECT_EQ(knownIn("01"), "2030-01-01 4 5 2026-06-01 诊所 5");
+    EXPECT_EQ(knownIn("03"), "2030-01-01     ") << "which never had the batch";
     recall.head().set("SCPH", "B2");
     recall.changed("SCPH");
     EXPECT_TRUE(recall.head().isEmpty("YXQZ"));
