@@ -132,7 +132,7 @@ private:
     QHash<QString, std::optional<QVariant>> known_;
 };
 
-// On a receipt, money off is no second pack, and a gift says that it is one.
+// Money off is no second pack, and a gift says that it is one.
 std::optional<QVariant> promotionText(const QString& name, const RowView& line) {
     static const QStringList ofPacks = {"YPGG", "SCCJ", "SCPH", "SL", "DJ", "DJ_HS"};
     if (!line || !line.flag("ZP"))
@@ -151,7 +151,7 @@ void addSaleValues(Report& report, const SalesDocument& sale) {
                        const QString& name, const RowView& line) -> std::optional<QVariant> {
         if (isReceipt && name == "RECORDCOUNT")
             return values->kindsOfDrugs();
-        const std::optional<QVariant> text = isReceipt ? promotionText(name, line) : std::nullopt;
+        const std::optional<QVariant> text = promotionText(name, line);
         return text ? text : values->value(name, line);
     };
 }

@@ -341,6 +341,8 @@ void TFormPrintFormat_ALL::save() {
         return;
     const PrintFormat format{opened_, text_->toPlainText(), preview_->isChecked(), rows_->value(),
                              copies_->value()};
+    if (format.text.trimmed().isEmpty()) // it would be printed without a format
+        throw Failure("打印格式不能为空，可用[恢复默认]重新开始！");
     layOut(format, report_); // a faulty text isn't let into use
     // What everybody had until now can still be chosen here.
     if (const PrintFormat used = formats_.chosen(); !formats_.isOwn() && !used.file.isEmpty() &&

@@ -51,7 +51,7 @@ constexpr char accountColumns[] = "XH KMQC JE BZ";
 
 const Page pages[] = {
     {"DHD", true, true, "供货方确认", "JHRQ DHDD HTH SQL_ZB.YJS=预付"},
-    {"SHD", false, true, "送货人签字", "YSDW YSGJ FHDD QYSJ DHSJ SHTX_JL YSGJ_JL DHYP_JL",
+    {"SHD", false, true, "送货人签字", "YSDW YSGJ FHDD QYSJ DHSJ SHTX_JL SQL_ZB.YSGJ_JL=运输工具检查 DHYP_JL",
      "XH YPMC YPGG SCCJ SCPH YXQZ JLDW SL JE QYWD DHWD"},
     {"YSD", false, false, "", "",
      "XH:7 YPMC:24 YPGG:15 JXMC:10 SCCJ:22 PZWH:17 SCPH:14 SCRQ:16 YXQZ:16 DHRQ:16 SL:11 HGSL:11 YSJL:9 "
@@ -73,7 +73,7 @@ const Page pages[] = {
     {"CLD", false, false, "", "YPMC YPGG SCPH SL"},
     {"ASS", false, false, "", "YPMC YPGG SCPH SL"},
     {"CFD", false, false, "取药人签字",
-     "XM XB NL CFYS TPRY SFYS SFRQ? ZDJG ZTMC=审方状态 PZ? CB? TZ? SL? YYFW?", "", 5},
+     "XM XB NL CFYS TPRY SFYS SFRQ? ZDJG ZTMC=审方状态 PZ? CB? TZ? SL? YYFW? CFLY? CFLX? DH? DZ?", "", 5},
     {"SKD", false, true, "付款人签字", "ZY ZJE TJE", settledColumns},
     {"FKD", false, true, "收款人签字", "ZY ZJE TJE", settledColumns},
     {"HXD", false, true, "对方确认", "LX=核销类型 ZJE", "POS DJID DJRQ ZY YJS WJS XJS"},

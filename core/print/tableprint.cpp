@@ -60,6 +60,10 @@ public:
         area_ = layout_.paintRect(QPageLayout::Inch).size() * 96;
         if (!print.pageHeader.isEmpty())
             header_ = wrapped(print.pageHeader, area_.width());
+        if (constexpr int most = 12; header_.size() > most) { // the table needs the room
+            header_.resize(most);
+            header_.last() += "……";
+        }
         chooseColumns();
         chooseWidths();
         paginate();

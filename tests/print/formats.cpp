@@ -138,6 +138,11 @@ TEST_P(Formats, TheDesignerPutsOnlyPrintableTextsIntoUse) {
     save->click();
     EXPECT_EQ(GetDocumentPrintFormat("RKD").text, "<p>新的</p>");
 
+    text->clear();
+    QTimer::singleShot(0, [] { QApplication::activeModalWidget()->close(); });
+    save->click();
+    EXPECT_EQ(GetDocumentPrintFormat("RKD").text, "<p>新的</p>") << "nothing is no format";
+
     designer.findChild<QPushButton*>("btDefault")->click();
     save->click();
     EXPECT_EQ(GetDocumentPrintFormat("RKD").text, documentTemplate("RKD"));

@@ -372,6 +372,14 @@ TEST_F(PagesTest, TheCustomersPaperSaysWhatIsStillOpen) {
         }
 }
 
+TEST_F(PagesTest, APrescriptionSaysHowItsPatientIsReached) {
+    Report report = sampleReport("CFD");
+    report.header.at(0).set("DH", "13800138000");
+    const QString text = PaintedText::of(*layOut(GetDocumentPrintFormat("CFD"), report));
+    EXPECT_TRUE(text.contains("联系电话：13800138000")) << text.toStdString();
+    EXPECT_FALSE(text.contains("家庭住址")) << "nobody knows it";
+}
+
 TEST_F(PagesTest, LabelsShareASheet) {
     const QString svg = "<svg xmlns='http://www.w3.org/2000/svg' width='60mm' height='40mm' %1>"
                         "<image href='barcode:{{XH}}' width='100' height='50'/></svg>";
@@ -406,6 +414,15 @@ TEST_F(PagesTest, ATableShowsEveryRowOnce) {
         EXPECT_LT(PaintedText::of(*pages, page).count(u'长'), 3000) << "the rest would be off the paper";
     EXPECT_TRUE(text.contains("-1234567.89"));
     EXPECT_TRUE(text.contains(QString("制表    第%1页").arg(pages->count()).simplified()));
+}
+
+TEST_F(PagesTest, ALongHeadingLeavesRoomForItsTable) {
+    const Report report = reportOf(QList<double>(20, 1), "名称");
+    const auto pages = layOutTable(report.lines, {.title = "库存表", .pageHeader = QString(2500, u'店')});
+    const QString first = PaintedText::of(*pages, 0);
+    EXPECT_EQ(pages->count(), 1);
+    EXPECT_EQ(first.count("名称"), 21);
+    EXPECT_TRUE(first.contains("店……"));
 }
 
 TEST_F(PagesTest, AFormToFillInByHandKeepsItsColumns) {

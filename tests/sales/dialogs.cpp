@@ -246,6 +246,9 @@ TEST_P(SalePrint, AReceiptSaysWhatAPromotionGave) {
     sale->lines.at(0).set("ZP", "T");
     EXPECT_EQ(shown("2"), name + "（赠品） 2.00");
     EXPECT_EQ(shown("0"), name + "（优惠） ");
+    sale->options.atCounter = false;
+    EXPECT_EQ(shown("0"), name + "（优惠） ") << "on the office's paper, too";
+    sale->options.atCounter = true;
 
     sale->appendLine().set("YPBM", sale->lines.at(0).value("YPBM"));
     const Report report = printed();
