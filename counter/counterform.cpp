@@ -3,6 +3,7 @@
 #include "core/print/receipt.h"
 #include "core/rules/context.h"
 #include "core/rules/rights.h"
+#include "core/rules/rounding.h"
 #include "core/ui/choicebox.h"
 #include "core/ui/forms.h"
 #include "core/ui/messages.h"
@@ -118,7 +119,12 @@ CounterForm::CounterForm(std::unique_ptr<SalesDocument> document, const Document
                 list->view()->viewport()->installEventFilter(this);
         }
     grid()->installEventFilter(this);
-    connect(findChild<QPushButton*>("btDeleteLine"), &QPushButton::clicked, this, &CounterForm::focusScanBox);
+    connect(findChild<QPushButton*>("btDeleteLine"), &QPushButton::clicked, this, [this] {
+        focusScanBox();
+        const double discount = canEdit() ? sales().head().number("ZDZK") : 100;
+        if (discount != 100 && sales().lines.sum("SL") == 0) // nothing here shows it
+            tell("整单折扣(" + ShortestNumber(discount) + "%)还有效，下一位顾客不享受时请重新录入！");
+    });
     connect(scanBox(), &QLineEdit::textEdited, this, [this](const QString& typed) {
         if (!isLate())
             return;

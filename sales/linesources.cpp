@@ -46,10 +46,25 @@ void Sale::takeCustomerOf(const QString& order, Asker& asker) {
     }
 }
 
+// As long as each has its part of all that was sold: a gift may be one for all.
+static double dosesOfSlip(const QString& number) {
+    Database& database = *FormDM->MainConnection;
+    const double doses = database.value("select FS from XSD_ZB where ID = ?", {number}).toDouble();
+    const Dataset sold = database.select("select SL from XSD_MX where ID = ?", {number}, "XSD_MX");
+    for (int i = 0; i < sold.count() && doses > 1; ++i) {
+        const double quantity = sold.at(i).number("SL");
+        if (snapped(doses * RoundDecimals(FormDM->QtyDecimals, quantity / doses) - quantity) != 0)
+            return 1;
+    }
+    return std::max(1.0, doses);
+}
+
 void Sale::copyLines(const QString& code, const QString& number, Asker& asker) {
     const bool isOrder = code == "XDD";
     if (isOrder)
         takeCustomerOf(number, asker);
+    else if (!hasLines() && doses() == 1) // or all of them would look like one
+        enter("FS", ShortestNumber(dosesOfSlip(number)), asker);
     const char* quantity = isOrder ? "WFSL" : "SL";
     const auto fill = [&](const Row& line, const RowView& original) {
         leaveOutOfPromotions(line);

@@ -70,7 +70,7 @@ void Sale::opened() {
 }
 
 void Sale::learnMultiple() {
-    const double earned = head().isEmpty("SHR") ? 0 : pointsEarned(paidInKind());
+    const double earned = head().isEmpty("SHR") ? 0 : pointsEarned(paidInKind(settlement));
     soldMultiple_.reset();
     if (earned > 0)
         soldMultiple_ = head().number("BCJF") / earned;
@@ -639,7 +639,8 @@ QString Sale::purchaseLimitRefusal(const RowView& line, double more) const {
         const QDate day = head().isEmpty("SHR") ? now.date() : head().date("RQ");
         before =
             database
-                .value("select sum(M.SL) from XSD_ZB Z, XSD_MX M where M.ID = Z.ID and Z.RQ >= ? and "
+                .value("select sum(M.SL - coalesce(M.YTSL, 0)) from XSD_ZB Z, XSD_MX M where M.ID = Z.ID and "
+                       "Z.RQ >= ? and "
                        "Z.RQ < ? and (Z.SH = 'T' or Z.FKSJ > ?) and Z.SFZH = ? and M.TSFL = ? and M.SL > 0 "
                        "and Z.LX = '零售' and Z.ID <> ?",
                        {day, day.addDays(1), now.addSecs(-paymentLasts), head().text("SFZH"), ephedrine,
@@ -1191,7 +1192,13 @@ bool Sale::acceptArrears(Asker& asker) const {
 }
 
 bool Sale::askAboutStock(Asker& asker) {
-    if (!acceptReserved(asker, stockDepartment(), sourcesOf("XDD"), lines))
+    QSet<QString> soldAnew; // a correction may sell no more than before
+    for (int i = 0; i < lines.count(); ++i)
+        if (!wasBooked(lines.at(i)))
+            soldAnew << lines.at(i).text("YPBM");
+    Dataset sold = lines;
+    sold.setFilter([&](const RowView& line) { return soldAnew.contains(line.text("YPBM")); });
+    if (!acceptReserved(asker, stockDepartment(), sourcesOf("XDD"), sold))
         return false;
     bool isAgreed = false;
     followingStock([&] { isAgreed = SalesDocument::askAboutStock(asker); });
@@ -1231,7 +1238,7 @@ QList<StockMove> Sale::stockMoves(const RowView& line) const {
     move.details = {{"SCRQ", line.value("SCRQ")}, {"YXQZ", line.value("YXQZ")}};
     move.refusesStopped = !wasBooked(line);
     move.usableOn = usableOn(line);
-    move.warnDays = line.integer("JXQX");
+    move.warnDays = wasBooked(line) ? 0 : line.integer("JXQX"); // whoever sold it has answered
     move.question = options.atCounter ? "，您确信要落单吗？" : "，您确信要销售吗？";
     if (line.flag("ZP"))
         return {move};

@@ -251,7 +251,8 @@ double SalePayment::payWithPoints() {
     if (left <= 0)
         throw Failure("没有需要支付的金额！");
     const bool takesAll = left > worth;
-    line.set("DXJF", takesAll ? pointsLeft() : RoundDecimals(0, left * FormDM->PointsPerCashUnit));
+    const double points = RoundDecimals(0, left * FormDM->PointsPerCashUnit);
+    line.set("DXJF", takesAll ? pointsLeft() : std::min(points, pointsLeft())); // he may have half a one
     line.set("SK", takesAll ? worth : left);
     recalculate();
     return line.number("DXJF");

@@ -328,12 +328,12 @@ void SalesDocument::completeHeader() {
 }
 
 // Such money earns no points.
-double SalesDocument::paidInKind() const {
+double SalesDocument::paidInKind(const Dataset& payments) {
     double paid = 0;
-    for (int i = 0; i < settlement.count(); ++i)
-        if (const int method = settlement.at(i).integer("LX");
+    for (int i = 0; i < payments.count(); ++i)
+        if (const int method = payments.at(i).integer("LX");
             method == 8 || (method == 4 && !FormDM->VoucherEarnsPoints))
-            paid += settlement.at(i).number("JSJE");
+            paid += payments.at(i).number("JSJE");
     return paid;
 }
 
@@ -381,7 +381,7 @@ void SalesDocument::checkSettlement() {
             points += row.number("DXJF");
         }
     }
-    const double earned = isMember() ? this->points(paidInKind()) : 0;
+    const double earned = isMember() ? this->points(paidInKind(settlement)) : 0;
     head().set("CZJE", storedValue);
     head().set("DXJF", points);
     head().set("J3", byPoints != 0 ? QVariant(byPoints) : QVariant());

@@ -67,7 +67,7 @@ protected:
     virtual double pointsMultiple() const;
     virtual double points(double paidWithoutPoints) const; // that a member gets, or gives back
     double pointsEarned(double paidWithoutPoints) const;   // by the goods, before any multiple
-    double paidInKind() const;                             // with points, or with vouchers
+    static double paidInKind(const Dataset& payments);     // with points, or with vouchers
     static double pointsOf(const RowView& line);
     virtual Entry enterBatch(const Row& line, const QString& batch) = 0;
     virtual Entry enterQuantity(const Row&, const QString& text) { return text; }

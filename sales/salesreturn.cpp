@@ -75,8 +75,10 @@ double SalesReturn::points(double paidWithoutPoints) const {
             copied += pointsOf(lines.at(i));
     }
     double points = sales_.share("BCJF", pointsOf, FormDM->PointsDecimals, lines);
-    if (copied < all) // something came back besides
-        points += SalesDocument::points(paidWithoutPoints) * (all - copied) / all;
+    if (copied < all) { // something came back besides, for what is left of that money
+        const double besides = std::max(0.0, paidWithoutPoints - paidInKind(refundAsPaid()));
+        points += SalesDocument::points(besides) * (all - copied) / all;
+    }
     return RoundDecimals(FormDM->PointsDecimals, points);
 }
 
@@ -165,6 +167,50 @@ void SalesReturn::completeMoneyOff() {
     }
 }
 
+// The drug that a sold line came with, as a gift or as a part of a kit.
+static QString cameWith(const RowView& sold) {
+    if (!sold.isEmpty("SSYP"))
+        return sold.text("SSYP");
+    return sold.flag("ZP") && !sold.isEmpty("ZPCX") ? sold.text("YPBM") : QString();
+}
+
+// Who keeps some of a drug keeps what comes with so many.
+void SalesReturn::bringBackWith(const RowView& line) {
+    const RowView changed = sales_.lineOf(line);
+    if (!changed || !cameWith(changed).isEmpty())
+        return;
+    QList<std::pair<RowView, Row>> given; // as it was sold, and as it comes back
+    double bought = 0, kept = 0;
+    for (int i = 0; i < sales_.lines.count(); ++i) {
+        const RowView sold = sales_.lines.at(i);
+        if (sold.value("ID") != changed.value("ID") || sold.number("SL") == 0)
+            continue;
+        const Row back = lines.find({{"LYID", sold.value("ID")}, {"LYXH", sold.value("XH")}});
+        if (cameWith(sold) == changed.text("YPBM")) {
+            given << std::pair(sold, back);
+        } else if (sold.text("YPBM") == changed.text("YPBM") && cameWith(sold).isEmpty()) {
+            bought += sold.number("SL");
+            kept += leftToReturn(sold) - (back ? back.number("SL") : 0);
+        }
+    }
+    if (given.isEmpty() || bought <= 0)
+        return;
+    QHash<QString, double> before; // on other lines of the same
+    for (const auto& [sold, back] : given) {
+        const int decimals = sold.flag("ZP") ? 0 : FormDM->QtyDecimals;
+        double& all = before[sold.text("YPBM")];
+        double keeps = -RoundDecimals(decimals, all * std::max(0.0, kept) / bought);
+        all += sold.number("SL");
+        keeps += RoundDecimals(decimals, all * std::max(0.0, kept) / bought);
+        if (!back)
+            continue;
+        back.set("XS", std::max(0.0, snapped(leftToReturn(sold) - keeps)) / doses());
+        refuse(priceQuantity(back));
+        CalcSalesLinePackages("XS", back, lineRules(), doses());
+    }
+    recalculateTotals();
+}
+
 static bool keepsPrice(const RowView& line, const RowView& sold) {
     return line.value("DJ") == sold.value("DJ") && line.flag("ZP") == sold.flag("ZP");
 }
@@ -192,6 +238,8 @@ void SalesReturn::cellChanged(const Row& line, const QString& field) {
     if (field == "SCPH")
         giveBatchToCodes(line, codes);
     SalesDocument::cellChanged(line, field);
+    if (field == "XS" || field == "JS" || field == "SS")
+        bringBackWith(line);
 }
 
 void SalesReturn::takeDrug(const RowView& drug, DrugEntry entry, Asker& asker) {

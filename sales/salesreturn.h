@@ -64,6 +64,7 @@ private:
     void keepWriteDown(bool isTyped);
     Dataset refundAsPaid() const; // each way with its share of what comes back
     void completeMoneyOff();
+    void bringBackWith(const RowView& line);
     void takeShares();
     void requirePaid() const;
     double unpaidOf(int sale) const;

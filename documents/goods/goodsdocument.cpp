@@ -325,8 +325,22 @@ void GoodsDocument::completeImported(const Row& line, Asker& asker) {
 
 // --- the bar-code box
 
+// Where a bar code begins that was scanned behind a letter or "+2" which still stood in the box.
+static qsizetype startOfScan(const QString& text) {
+    constexpr int digits = 13;
+    static const QRegularExpression left("^(\\D+|\\+\\d{1,4})$");
+    const bool isBehind = text.size() > digits && looksLikeBarCode(text.right(digits)) &&
+                          left.match(text.chopped(digits)).hasMatch();
+    return isBehind ? text.size() - digits : 0;
+}
+
 void GoodsDocument::enterScan(const QString& typed, Asker& asker) {
     const QString text = withoutFullWidth(typed);
+    if (const qsizetype start = startOfScan(text)) {
+        if (IsPlusNumberInput(text.first(start)))
+            enterScan(text.first(start), asker);
+        return enterScan(text.sliced(start), asker);
+    }
     const Row line = lines.current();
     if (IsPlusNumberInput(text)) {
         if (line)
@@ -345,6 +359,12 @@ bool GoodsDocument::isDrugCode(const QString& text) const {
     constexpr int fewestDigits = 12; // a batch may be called like a day, and so may a shorter code
     return text.size() >= fewestDigits &&
            (isCode(text) || looksLikeBarCode(text) || !drugOfBarCode(text).isEmpty());
+}
+
+bool GoodsDocument::isNoBatch(const RowView& line, const QString& text) const {
+    static const QRegularExpression few("^\\d{1,3}$");
+    return goods.fromStock && !FormDM->AllowNegativeStock && few.match(text).hasMatch() &&
+           !batches_.of(line, {.mayLack = true}).isEmpty() && batches_.stockOf(line, text).isEmpty();
 }
 
 void GoodsDocument::enterScannedQuantity(const Row& line, const QString& text, Asker& asker) {

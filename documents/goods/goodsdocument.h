@@ -58,6 +58,8 @@ public:
     void enterScan(const QString& text, Asker& asker);
     // Scanned where a batch is typed, it is the next drug: no batch has such a number.
     bool isDrugCode(const QString& text) const;
+    // A quantity that was typed one column too early: no batch that is here has so short a number.
+    bool isNoBatch(const RowView& line, const QString& text) const;
     virtual QString typedPrice() const { return "DJ"; } // its field
     // The further batches that the line's quantity comes from, as long as they cost the same: a price holds
     // for all of it.

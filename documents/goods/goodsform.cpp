@@ -124,6 +124,10 @@ GoodsForm::GoodsForm(std::unique_ptr<GoodsDocument> goods, const DocumentLayout&
             grid()->setCurrentField(document().goods.quantity);
             throw Failure("[" + line.text("YPMC") + "]不按批号管理，请输入数量！");
         }
+        if (field == "SCPH" && !line.isEmpty("YPBM") && document().isNoBatch(line, text)) {
+            grid()->setCurrentField(document().goods.quantity);
+            throw Failure("[" + line.text("YPMC") + "]没有批号[" + text + "]，请输入数量！");
+        }
         const QList<Row> alike = document().pricedAlike(line, field);
         const EntryResult result = enter(line, field, text);
         for (const Row& share : alike)

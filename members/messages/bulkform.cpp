@@ -78,9 +78,9 @@ Condition ofToday(int kind, int birthdaysAhead) {
 
 Condition summaryTest(const QString& field, const QString& comparison, const QString& value) {
     if (field == "YPMC")
-        return {
-            "BM in (select Z.DWBM from XSD_ZB Z join XSD_MX M on M.ID = Z.ID where M.YPMC like ? escape '!')",
-            {containing(value)}};
+        return {"BM in (select Z.DWBM from XSD_ZB Z join XSD_MX M on M.ID = Z.ID where Z.SH = 'T' and M.YPMC "
+                "like ? escape '!')",
+                {containing(value)}};
     if (!field.endsWith("RQ"))
         return ConditionRows::numberTest(field, comparison, value);
     const QDate day = readDate(value);

@@ -146,6 +146,8 @@ private:
         QHash<QString, QString> typed;
         for (const auto& [price, box] : percentages_.asKeyValueRange())
             typed[price] = box->text();
+        if (WarnIf(this, typed.values().join("").trimmed().isEmpty(), "请先填写[调价幅度]！"))
+            return;
         if (attempt(this, "调价失败！", [&] { adjustPrices(drugs, base_->chosen(), typed); }))
             inform(this, "调价成功！");
     }

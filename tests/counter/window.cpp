@@ -91,6 +91,20 @@ TEST_P(Counter, ADrugTypedAfterALineWasDeletedReplacesNoOther) {
     EXPECT_EQ(drugs, QStringList({"M1", "A1"}));
 }
 
+TEST_P(Counter, ADiscountThatOutlastsItsGoodsIsNamed) {
+    enter("6901");
+    const auto deleteLine = [this] {
+        form->findChild<QPushButton*>("btDeleteLine")->click();
+        return form->findChild<QLabel*>("Label_Notice");
+    };
+    EXPECT_FALSE(deleteLine());
+    enter("6901");
+    form->document().enter("ZDZK", "90", asker);
+    const QLabel* notice = deleteLine();
+    ASSERT_TRUE(notice);
+    EXPECT_TRUE(notice->text().contains("90%"));
+}
+
 TEST_P(Counter, WhatNoPlaceTakesIsTheNextDrugOrItsQuantity) {
     enter("6901");
     enter("6903");

@@ -1,4 +1,5 @@
 #include "core/ui/messages.h"
+#include "core/ui/choicebox.h"
 #include "core/ui/datagrid.h"
 #include "masterdata/pickers/grouptree.h"
 #include "members/messages/gateway.h"
@@ -10,6 +11,9 @@
 #include "tests/support/run.h"
 #include "tests/support/standins.h"
 
+#include <QGroupBox>
+#include <QLineEdit>
+#include <QPushButton>
 #include <QTest>
 
 namespace {
@@ -126,6 +130,21 @@ TEST_F(Messages, GreetingsGoToWhoeverHasHisBirthdayNow) {
     EXPECT_EQ(column(shown, "MC"), "今天");
     FormDM->MainConnection->stopClock({today.addDays(1), QTime(8, 0)});
     EXPECT_TRUE(QTest::qWaitFor([&] { return column(shown, "MC") == "明天"; }));
+}
+
+TEST_F(Messages, WhoHasBoughtADrugIsKnownByWhatWasSold) {
+    run.execute(
+        "insert into BM_WLDW (BM, MC, DWLX, LB) values ('3011', '买过', 3, '301'), ('3012', '看过', 3, "
+        "'301')");
+    run.execute("insert into XSD_ZB (ID, DWBM, SH) values ('S1', '3011', 'T'), ('S2', '3012', 'F')");
+    run.execute("insert into XSD_MX (ID, XH, YPMC) values ('S1', 1, '棉签'), ('S2', 1, '棉签')");
+    const std::unique_ptr<QWidget> window(bulkMessageWindow(nullptr));
+    static_cast<GroupTree*>(window->findChild<QTreeWidget*>("tv_lb"))->openGroup("3.*");
+    auto* conditions = window->findChild<QGroupBox*>();
+    conditions->findChild<ChoiceBox*>()->setValue("YPMC");
+    conditions->findChild<QLineEdit*>()->setText("棉签");
+    window->findChild<QPushButton*>("BitBtn1")->click();
+    EXPECT_EQ(column(*window->findChild<DataGrid*>("DBGridEh1")->dataset(), "MC"), "买过");
 }
 
 } // namespace

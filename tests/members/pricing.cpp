@@ -137,6 +137,14 @@ TEST_P(Pricing, WhatIsTypedAfterSavingIsTheNextSearch) {
     window->findChild<DataGrid*>()->focusCell("LSJ");
     window->findChild<QAction*>("btSave")->trigger();
     EXPECT_EQ(QApplication::focusWidget()->objectName(), "Edit_FilterContent");
+
+    QString said;
+    messageBoxHook = [&](const QString& text, QMessageBox::StandardButtons) {
+        said = text;
+        return QMessageBox::Ok;
+    };
+    window->findChild<QAction*>("btAdjust")->trigger();
+    EXPECT_EQ(said, "请先填写[调价幅度]！") << "no price was changed";
 }
 
 TEST_P(Pricing, DrugsFollowTheirScheme) {

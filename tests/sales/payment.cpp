@@ -282,6 +282,8 @@ TEST_P(Payment, PointsPayWhatTheyAreWorth) {
     EXPECT_TRUE(many.lines.find({{"LX", PaidBy::Points}}).isEmpty("DXJF")) << "counted anew at the posting";
     begin(12.34, 0);
     EXPECT_FALSE(payment().takesPoints());
+    begin(5, 499.6);
+    EXPECT_EQ(payment().payWithPoints(), 499.6) << "worth as much, when it is rounded";
 }
 
 TEST_P(Payment, PointsAndVouchersLeaveEachOtherWhatIsPaid) {

@@ -558,6 +558,35 @@ TEST_P(Promotions, APartOfAKitKeepsItsPriceWhateverItCostsByNow) {
     }
 }
 
+TEST_P(Promotions, WhoBringsBackAPartKeepsWhatComesWithTheRest) {
+    run->execute("insert into YP_KB (YPBM, KBBM, KBSL) values ('N1', 'A1', 2)");
+    run->execute("update BM_YP set KB_FLAG = 'T' where BM = 'N1'");
+    const struct {
+        const char *terms, *code, *bought, *back;
+        double comesBack;
+    } cases[] = {{"MZSL=1 ZPBM=A1 ZPSL=1", "6903", "+10", "5", 5},
+                 {"MZSL=3 ZSSL=1", "6903", "+6", "1", 1},
+                 {"MZSL=3 ZSSL=1", "6903", "+6", "3", 1},
+                 {"MZSL=3 ZSSL=1", "6903", "+6", "6", 2},
+                 {"MZSL=9 ZSSL=1", "6904", "+3", "2", 4}}; // a kit
+    for (const auto& [terms, code, bought, back, comesBack] : cases) {
+        promote("M1", terms);
+        Sale sale;
+        sale.startNew();
+        scan(sale, {code, bought});
+        ASSERT_EQ(audit(sale), "");
+        SalesReturn part;
+        part.startNew();
+        part.copySale(sale.number());
+        ASSERT_EQ(part.lines.count(), 2);
+        type(part, part.lines.at(0), "XS", back);
+        EXPECT_EQ(part.lines.at(1).number("SL"), comesBack) << terms << back;
+        type(part, part.lines.at(1), "XS", "1");
+        EXPECT_EQ(part.lines.at(1).number("SL"), 1) << "he has lost the others";
+        EXPECT_EQ(audit(part), "");
+    }
+}
+
 TEST_P(Promotions, DrugsThatComeWithEachOtherDoSoOnce) {
     run->execute("insert into YP_KB (YPBM, KBBM, KBSL) values ('M1', 'A1', 1), ('A1', 'M1', 1)");
     run->execute("update BM_YP set KB_FLAG = 'T' where BM in ('M1', 'A1')");

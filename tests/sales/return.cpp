@@ -1,5 +1,6 @@
 #include "sales/orders/salesorder.h"
 #include "sales/sale.h"
+#include "sales/salepayment.h"
 #include "sales/salesreturn.h"
 #include "tests/support/documents/documenttest.h"
 #include "tests/support/refusal.h"
@@ -438,6 +439,31 @@ TEST_P(Returns, APartTakesItsShareOfAllThatTheSaleHad) {
     EXPECT_EQ(second.head().number("YJS"), 45 - 9) << "money off can't be left out";
     second.removeLine(second.lines.at(0));
     EXPECT_EQ(second.head().number("YJS"), 0) << "money off goes with its drug";
+}
+
+TEST_P(Returns, GoodsBesidesASalePaidWithPointsTakeBackAllOfTheirs) {
+    FormDM->PointsPerCashUnit = 10;
+    run->execute("update BM_YP set JF_FLAG = 'T'");
+    run->execute("update BM_WLDW set LJJF = 500, SYJF = 500 where BM = '30001'");
+    Sale sale;
+    sale.options.atCounter = true;
+    sale.startNew();
+    sale.enterPartner("30001", false, asker);
+    sale.enterScan("6901", asker);
+    SalePayment payment(sale);
+    payment.payWithPoints();
+    payment.finish();
+    ASSERT_EQ(audit(sale), "");
+    ASSERT_EQ(sale.head().number("BCJF"), 0);
+
+    SalesReturn back;
+    back.startNew();
+    back.copySale(sale.number());
+    back.enterScan("6902", asker); // for 9
+    back.proposeRefund();
+    back.checkSettlement();
+    EXPECT_EQ(back.head().number("DXJF"), 120);
+    EXPECT_EQ(back.head().number("BCJF"), 9);
 }
 
 TEST_P(Returns, EachDrugTakesBackThePointsThatItBrought) {

@@ -323,6 +323,62 @@ TEST_P(Sales, TheStockSaysHowLongABatchMayBeSold) {
     EXPECT_EQ(audit(held), "") << "what was wrong when it was held has been corrected";
 }
 
+TEST_P(Sales, WhatWasAskedWhenItWasSoldIsNotAskedOfItsCorrection) {
+    run->execute("update BM_YP set JXQX = 365 where BM = 'A1'");
+    run->execute("insert into KC_KCDTB (BMBM, CKBM, CKMC, YPBM, SCPH, YDSL, KYSL) values ('01', '', '预定', "
+                 "'A1', 'O1', 8, -8)");
+    Sale sale;
+    sale.startNew();
+    sale.enterScan("6901", asker);
+    const auto questions = [&] {
+        asker.questions.clear();
+        sale.enter("SK", sale.head().text("YJS"), asker);
+        EXPECT_TRUE(sale.post(Posting::Audit, asker));
+        sale.post(Posting::Unaudit, asker);
+        sale.open(QString(sale.number()));
+        return asker.questions.filter(QRegularExpression("已被预订|即将过期")).size();
+    };
+    EXPECT_EQ(questions(), 2);
+    EXPECT_EQ(questions(), 0);
+    sale.enterScan("+2", asker);
+    EXPECT_EQ(questions(), 2) << "more is a new sale";
+}
+
+TEST_P(Sales, APackScannedBehindWhatWasLeftInTheBoxIsFound) {
+    run->execute("update BM_YP set TM = '6990909000055' where BM = 'M1'");
+    for (const auto& [typed, expected] : {std::pair("n6990909000055", QStringList{"A1 B1 1", "M1  1"}),
+                                          {"+26990909000055", {"A1 B1 2", "M1  1"}},
+                                          {"6990909000055", {"A1 B1 1", "M1  1"}}}) {
+        Sale sale;
+        sale.startNew();
+        sale.enterScan("6901", asker);
+        EXPECT_EQ(refusalOf([&] { sale.enterScan(typed, asker); }), "");
+        EXPECT_EQ(linesOf(sale), expected) << typed;
+    }
+}
+
+TEST_P(Sales, ACopyHasAsManyDoses) {
+    Sale sale, copy;
+    sale.startNew();
+    sale.enter("FS", "3", asker);
+    sale.enterScan("6903", asker);
+    sale.enterScan("+15", asker);
+    ASSERT_EQ(audit(sale), "");
+    copy.startNew();
+    copy.copyLines("XSD", sale.number(), asker);
+    EXPECT_EQ(copy.lines.at(0).number("XS"), 15);
+    EXPECT_EQ(copy.lines.at(0).number("SL"), 45);
+    EXPECT_EQ(copy.head().number("YJS"), 90);
+    copy.startNew();
+    copy.enterScan("6901", asker);
+    copy.copyLines("XSD", sale.number(), asker);
+    EXPECT_EQ(copy.lines.sum("SL"), 46) << "of what was there is still one";
+    run->execute("update XSD_MX set SL = 1 where ID = ?", {sale.number()});
+    copy.startNew();
+    copy.copyLines("XSD", sale.number(), asker);
+    EXPECT_EQ(copy.lines.sum("SL"), 1) << "for all doses together";
+}
+
 TEST_P(Sales, GoodsThatArriveServeTheLineThatLackedThem) {
     Sale sale;
     sale.startNew();
@@ -1241,6 +1297,12 @@ TEST_P(Sales, NothingGetsRoundTheDailyLimit) {
     ASSERT_EQ(audit(other), "");
     EXPECT_TRUE(refusalOf([&] { held.askAboutStock(asker); }).contains("实际购买4"));
     EXPECT_TRUE(audit(held).contains("实际购买4"));
+
+    SalesReturn wrong;
+    wrong.startNew();
+    wrong.copySale(other.number());
+    ASSERT_EQ(audit(wrong), "");
+    EXPECT_EQ(audit(held), "") << "what came back he hasn't got";
 
     Sale slip;
     slip.startNew();

@@ -63,6 +63,18 @@ struct SalesWindows : DocumentWindowTest {
 };
 INSTANTIATE_ON_BOTH(SalesWindows);
 
+TEST_P(SalesWindows, AQuantityTypedOneColumnTooEarlyIsNoBatch) {
+    auto* slip = new TFormXS_XSD;
+    show(slip);
+    press(Qt::Key_A, Qt::AltModifier);
+    enter("6901");
+    enter("4");
+    EXPECT_EQ(lastSaid(), "[阿莫西林胶囊]没有批号[4]，请输入数量！");
+    enter("4");
+    EXPECT_EQ(slip->document().lines.at(0).text("SCPH"), "B1");
+    EXPECT_EQ(slip->document().lines.at(0).number("SL"), 4);
+}
+
 TEST_P(SalesWindows, APriceTypedInTheLinesHoldsForAllBatchesOfTheQuantity) {
     auto* slip = slipOfTwoBatches();
     auto* grid = slip->findChild<DataGrid*>();
