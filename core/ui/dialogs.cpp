@@ -6,13 +6,13 @@
 #include "core/ui/forms.h"
 #include "core/ui/leaving.h"
 #include "core/ui/messages.h"
+#include "core/ui/typedahead.h"
 
 #include <QAbstractButton>
 #include <QApplication>
 #include <QBoxLayout>
 #include <QDialog>
 #include <QDialogButtonBox>
-#include <QElapsedTimer>
 #include <QKeyEvent>
 #include <QLabel>
 #include <QLineEdit>
@@ -20,30 +20,18 @@
 #include <QPointer>
 #include <QPushButton>
 #include <QScreen>
-#include <QThread>
 
 std::function<void(QDialog&)> dialogHook;
 
 static constexpr QSize frame(12, 36); // that the desktop puts around a window
 
-void awaitKeyboard(const QWidget* window) {
-    if (QGuiApplication::platformName() == "offscreen") // no desktop gives it back
-        return;
-    QElapsedTimer waiting;
-    waiting.start();
-    while (window && window->isVisible() && !window->isActiveWindow() && waiting.elapsed() < 500) {
-        QCoreApplication::processEvents(QEventLoop::ExcludeUserInputEvents);
-        QThread::msleep(2);
-    }
-}
-
 namespace {
 
 // Of what was typed ahead, an Enter before any other key was one too many: it would take the first row
 // unseen.
-class TypedAhead : public QObject {
+class FirstEnters : public QObject {
 public:
-    TypedAhead() { qApp->installEventFilter(this); }
+    FirstEnters() { qApp->installEventFilter(this); }
 
 protected:
     bool eventFilter(QObject* watched, QEvent* event) override {
@@ -71,15 +59,13 @@ bool runDialog(QDialog& dialog) {
     fitInto(&dialog, dialog.screen()->availableSize() - frame);
     const QPointer<QWidget> below = QApplication::activeWindow();
     if (below) { // else the user is in another program
-        dialog.setAttribute(Qt::WA_ShowModal);
-        dialog.show();
-        awaitKeyboard(&dialog);
-        const TypedAhead typed;
+        TypedAhead::watch().show(&dialog);
+        const FirstEnters refused;
         QCoreApplication::processEvents();
     }
     const bool isDone = below && !dialog.isVisible(); // by these keys
     const bool isAccepted = (isDone ? dialog.result() : dialog.exec()) == QDialog::Accepted;
-    awaitKeyboard(below);
+    TypedAhead::watch().awaitKeyboard(below);
     return isAccepted;
 }
 

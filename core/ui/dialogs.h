@@ -12,9 +12,6 @@ class QWidget;
 // Shows a dialog until it ends; false when it was cancelled. Tests act in it through dialogHook instead; a
 // dialog that the hook leaves open counts as cancelled.
 bool runDialog(QDialog& dialog);
-// The desktop gives a window the keyboard a moment after it was shown, or has come to light again. Until then
-// Qt would drop what is typed, for it was sent to a window that is locked, or gone.
-void awaitKeyboard(const QWidget* window);
 extern std::function<void(QDialog& dialog)> dialogHook;
 
 // Asks for one line; nothing when the user cancels.

@@ -4,10 +4,10 @@
 #include "core/data/doubt.h"
 #include "core/rules/rights.h"
 #include "core/ui/busy.h"
-#include "core/ui/dialogs.h"
 #include "core/ui/forms.h"
 #include "core/ui/leaving.h"
 #include "core/ui/question.h"
+#include "core/ui/typedahead.h"
 
 #include <QAbstractButton>
 #include <QApplication>
@@ -56,6 +56,26 @@ public:
         sinceKey_.start();
     }
 
+    // What was typed before the box could be read answers it only as a lone letter, by who knew that it would
+    // come; of the rest, text is what a scanner or a hurried user goes on with.
+    bool isAnsweredBy(const TypedAhead::Keys& keys, const QMessageBox& box) {
+        QList<const QKeyEvent*> pressed;
+        for (const auto& key : keys)
+            if (key->type() == QEvent::KeyPress)
+                pressed << key.get();
+        if (pressed.isEmpty())
+            return false;
+        const bool isLone =
+            pressed.size() == 1 || !isText(*pressed[1]) || !pressed[1]->text().front().isLetter();
+        const QList<QAbstractButton*> buttons = box.buttons();
+        if (!scanning_ && isLone &&
+            std::any_of(buttons.begin(), buttons.end(), [&](auto* b) { return isFor(b, *pressed[0]); }))
+            return true;
+        scanning_ = isText(*pressed.last());
+        sinceKey_.start();
+        return false;
+    }
+
     bool eventFilter(QObject* watched, QEvent* event) override {
         if (event->type() != QEvent::KeyPress)
             return false;
@@ -74,7 +94,7 @@ public:
         // Qt would show the button pressed for a moment, and an Enter meanwhile would press the preset one.
         for (QAbstractButton* button :
              static_cast<QWidget*>(watched)->window()->findChildren<QAbstractButton*>())
-            if (!typesOn && !button->shortcut().isEmpty() && button->shortcut()[0].key() == key.key())
+            if (!typesOn && isFor(button, key))
                 loses_ ? QTimer::singleShot(pause * 2 / 3, this,
                                             [this, button, letter] {
                                                 if (letter == letters_)
@@ -85,6 +105,10 @@ public:
     }
 
 private:
+    static bool isFor(const QAbstractButton* button, const QKeyEvent& key) {
+        return isText(key) && !button->shortcut().isEmpty() && button->shortcut()[0].key() == key.key();
+    }
+
     const bool loses_;
     QElapsedTimer sinceKey_;
     int letters_ = 0;
@@ -112,15 +136,20 @@ QMessageBox::StandardButton show(QMessageBox& box, QMessageBox::StandardButton p
         lines = lines.first(16) << QString("……(共%1行)").arg(lines.size()) << lines.last(6);
     box.setText(lines.join('\n'));
     const QPointer<QWidget> below = QApplication::activeWindow();
-    // Whoever knows that it went well presses Enter and goes on before a slow server has answered.
-    if (below && box.icon() == QMessageBox::Information && box.buttons().size() == 1) {
-        box.setAttribute(Qt::WA_ShowModal);
-        box.show();
-        awaitKeyboard(&box);
+    TypedAhead& typed = TypedAhead::watch();
+    if (below) { // else the user is in another program
+        typed.show(&box);
+        // Whoever knows that it went well presses Enter and goes on before a slow server has answered.
+        const bool isNotice = box.icon() == QMessageBox::Information && box.buttons().size() == 1;
+        if (!isNotice)
+            if (const TypedAhead::Keys keys = typed.take(); guard.isAnsweredBy(keys, box))
+                typed.passOn(keys, box.windowHandle());
     }
-    const auto answer = QMessageBox::StandardButton(box.exec());
+    if (box.isVisible() || !below)
+        box.exec();
+    const auto answer = box.standardButton(box.clickedButton());
     Typing::watch().forget(); // the letter that answered begins no text
-    awaitKeyboard(below);
+    typed.awaitKeyboard(below);
     return answer;
 }
 
