@@ -205,6 +205,8 @@ void TablePages::chooseWidths() {
             const QString content = text(row, i);
             width = qMax(width, metrics.horizontalAdvance(content));
             whole = qMax(whole, metrics.horizontalAdvance(longestNumber(content)));
+            if (content.size() > 200) // a few letters to the line would take pages
+                whole = 20 * em;
         }
         least.append((columns_[i].isText() ? qMin(width, whole) : width) + 2 * padding + 1);
         widths_.append(qMin(width, 20 * em) + 2 * padding + 1);

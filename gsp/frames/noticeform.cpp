@@ -35,7 +35,7 @@ void NoticeForm::approve(bool approved) {
         return;
     showRecord();
     const auto& remark = record_.kind.notice.remark;
-    MsgBox(this, action + "成功！" + (approved && remark ? remark(record_.head()) : QString()), "提示：",
+    MsgBox(this, action + "成功！" + (remark ? remark(record_.head()) : QString()), "提示：",
            QMessageBox::Information);
     if (const auto& likewise = record_.kind.notice.likewise; approved && likewise)
         if (const Notice::Likewise more = likewise(record_.head());

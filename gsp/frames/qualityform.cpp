@@ -32,13 +32,14 @@ QualityForm::QualityForm(QWidget* owner, const QualityRecordKind& kind, Dataset*
 
     auto* layout = new QVBoxLayout(this);
     QList<QList<RecordBox>> lines = kind.boxes;
-    if (record_.rows.has(kind.department))
-        lines.prepend(
-            {FieldBox{.field = kind.department,
-                      .caption = "部门",
-                      .kind = FieldKind::Combo,
-                      .name = "DBLookupComboboxEh_BM",
-                      .choices = choicesOf(LoadDepartmentList({.withSections = kind.drug.inStock}))}});
+    if (record_.rows.has(kind.department)) {
+        departments_ = choicesOf(LoadDepartmentList({.withSections = kind.drug.inStock}));
+        lines.prepend({FieldBox{.field = kind.department,
+                                .caption = "部门",
+                                .kind = FieldKind::Combo,
+                                .name = "DBLookupComboboxEh_BM",
+                                .choices = departments_}});
+    }
     layout->addWidget(makeBoxes(lines));
     auto* columns = new QHBoxLayout;
     for (const QList<BoxGroup>& groups : kind.groups)
@@ -262,7 +263,20 @@ void QualityForm::focusBox(const QString& field) {
 
 // --- going through the list
 
+// A record may belong to a section, or to a shop that was closed since.
+void QualityForm::offerDepartment() {
+    const QString department = record_.head().text(record_.kind.department);
+    QList<Choice> choices = departments_;
+    if (!department.isEmpty() &&
+        std::ranges::none_of(choices, [&](const Choice& choice) { return choice.value == department; }))
+        choices.append({department, department + " " + LookupName("BM_BM", department)});
+    for (FieldForm* boxes : boxes_)
+        boxes->setChoices(record_.kind.department, choices);
+}
+
 void QualityForm::showRecord() {
+    if (record_.rows.has(record_.kind.department))
+        offerDepartment();
     fillOffers();
     for (FieldForm* boxes : boxes_)
         boxes->setEditable(!record_.isLocked(), {"ID"}); // another number opens another notice

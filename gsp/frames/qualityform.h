@@ -52,6 +52,7 @@ private:
     void lockSteps();
     void changed(const QString& field);
     void fillOffers();
+    void offerDepartment();
     void focusBox(const QString& field);
 
     void browse(int step);
@@ -59,6 +60,7 @@ private:
     void save();
 
     Dataset* const list_;
+    QList<Choice> departments_;
     QList<FieldForm*> boxes_;
     QPushButton *prior_ = nullptr, *next_ = nullptr;
 };

@@ -55,7 +55,8 @@ struct Notice {
     QString code = {}; // of its numbers, rights and print formats: "TSTZD"
     // What else follows from the approval, or from its withdrawal.
     std::function<void(Transaction&, const RowView& record, bool approved)> post = {};
-    std::function<QString(const RowView& record)> remark = {}; // what the approver should know afterwards
+    std::function<QString(const RowView& record)> remark =
+        {}; // what whoever approved or withdrew it should know
     // What he may want to approve likewise, named in a question. Without one there is nothing.
     struct Likewise {
         QString question = {};

@@ -129,7 +129,11 @@ void postResumption(Transaction& transaction, const RowView& notice, bool isAppr
     setBatch(database, notice, isStopped ? Stopped : Saleable);
 }
 
-QString missingStock(const RowView& notice) {
+// Another notice may have stopped it, too, here or where it came from.
+QString stateOfStock(const RowView& notice) {
+    if (!notice.flag("SH"))
+        return batches(notice, "ZT = 1 and SCPH = ?", notice.text("SCPH")).isEmpty() ? ""
+                                                                                     : "该批号现为停售状态。";
     return batches(notice, "KCSL > 0 and SCPH = ?", notice.text("SCPH")).isEmpty()
                ? "该部门目前没有该批号的库存。"
                : "";
@@ -155,7 +159,7 @@ QualityRecordKind noticeOf(const QString& code, const QString& name, const QStri
         .drug = {.fields = {"YPMC", "TYMC", "YPGG", "JXMC", "SCCJ", "PZWH", "JLDW", "CB"},
                  .inStock = true,
                  .batch = {"SCRQ", "YXQZ", "GHQY", "SL"}},
-        .notice = {code, post, missingStock, offerAlike(from)},
+        .notice = {code, post, stateOfStock, offerAlike(from)},
         .begin =
             [](const Row& notice) {
                 notice.set("RQ", FormDM->BusinessDate);

@@ -42,12 +42,15 @@ Dataset LoadDepartmentList(const DepartmentList& wanted) {
 }
 
 QString ownDepartments() {
-    const Dataset own = LoadDepartmentList();
-    if (own.count() == LoadDepartmentList({.ofUser = false}).count())
+    const auto having = [](const QString& right) { // one that was closed still has its figures
+        return FormDM->MainConnection->select("select MC from BM_BM" + right + " order by BM", {}, "BM_BM");
+    };
+    const Dataset own = having(DeptRightCondition("BM", "where"));
+    if (own.count() == having({}).count())
         return {};
     QStringList names;
     for (int i = 0; i < own.count(); ++i)
-        names << own.at(i).text("MZ");
+        names << own.at(i).text("MC");
     return names.join("、");
 }
 

@@ -334,6 +334,7 @@ TEST_P(Registers, AWorkbookSaysWhatItsRowsWereSearchedBy) {
     run->execute(
         "insert into BM_BM (BM, MC, FL, CC, QY_FLAG, LX) values ('02', '分店', '*', 0, 'T', '门店')");
     run->becomeEmployee("0007", {}, {}, "'02'");
+    run->execute("update BM_BM set QY_FLAG = 'F' where BM = '02'"); // its records remain
     QualityList ofBranch(healthChecks);
     press(ofBranch, "tbHZ");
     EXPECT_EQ(headingOf(ofBranch), "部门:分店");
@@ -759,6 +760,7 @@ TEST_P(Registers, AnApprovedNoticeStopsABatchInTheWholeDepartment) {
 
     dialogHook = [](QDialog& dialog) { click(dialog, "btNotOK"); };
     press(resumptions, "tbEdit");
+    EXPECT_EQ(said.takeLast(), "取消审核成功！该批号现为停售状态。");
     EXPECT_EQ(stopped(), 6);
     EXPECT_EQ(run->value("select SH from GSP_JTTZD").toString(), "F");
     dialogHook = [&](QDialog& dialog) {
@@ -811,6 +813,25 @@ TEST_P(Registers, WhoWorksForAShopOpensTheNoticesOfItsSections) {
     EXPECT_EQ(refusalOf([&] { notice.openNumber("N1"); }), "");
     EXPECT_EQ(notice.head().text("BMBM"), "0101");
     EXPECT_EQ(refusalOf([&] { notice.openNumber("N2"); }), "您没有该单据所属部门的权限！");
+}
+
+TEST_P(Registers, ARecordShowsItsShopAlsoOnceThatIsClosed) {
+    run->execute("insert into BM_BM (BM, MC, FL, CC, QY_FLAG) values ('02', '东湖店', '*', 0, 'F')");
+    const QString today = FormDM->BusinessDate.toString(Qt::ISODate);
+    addCheck("王芳", today, "02");
+    addCheck("李四", today, "01");
+    QualityList list(healthChecks);
+    press(list, "tbHZ");
+    QStringList shown;
+    dialogHook = [&](QDialog& dialog) {
+        const auto* department = dialog.findChild<ChoiceBox*>("DBLookupComboboxEh_BM");
+        for (const char* move : {"btPrior", "btNext", "btPrior"}) {
+            shown << department->currentText();
+            click(dialog, move);
+        }
+    };
+    press(list, "tbEdit");
+    EXPECT_EQ(shown.join(","), "02 东湖店,02 东湖店,01 本店");
 }
 
 TEST_P(Registers, AQualityFileIsFoundByItsPack) {

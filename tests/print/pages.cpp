@@ -443,6 +443,19 @@ TEST_F(PagesTest, AFormToFillInByHandKeepsItsColumns) {
     EXPECT_EQ(columnsLeft(), 30);
 }
 
+TEST_F(PagesTest, ALongListOfBuyersTakesNoPagesOfItsOwn) {
+    QList<Column> columns{{"GMR", FieldType::Memo, 0, "购买人"}};
+    for (int i = 10; i < 26; ++i)
+        columns << Column{QString("C%1").arg(i), FieldType::Text, 20, QString("栏%1").arg(i)};
+    Dataset rows(columns);
+    const Row row = rows.append();
+    for (const Column& column : std::as_const(columns))
+        row.set(column.name, "value-" + column.name);
+    const int usual = layOutTable(rows, {.title = "召回", .landscape = true})->count();
+    row.set("GMR", QString(600, u'王'));
+    EXPECT_LE(layOutTable(rows, {.title = "召回", .landscape = true})->count(), usual + 1);
+}
+
 TEST_F(PagesTest, ATableThatIsTooWideGoesOnOnTheNextPage) {
     QList<Column> columns;
     for (int i = 10; i < 50; ++i)
