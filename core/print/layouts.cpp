@@ -73,7 +73,7 @@ const Page pages[] = {
     {"CLD", false, false, "", "YPMC YPGG SCPH SL"},
     {"ASS", false, false, "", "YPMC YPGG SCPH SL"},
     {"CFD", false, false, "取药人签字",
-     "XM XB NL CFYS TPRY SFYS SFRQ? ZDJG ZTMC=审方状态 PZ? CB? TZ? SL? YYFW? CFLY? CFLX? DH? DZ?", "", 5},
+     "XM XB NL DH? DZ? CFLY? CFYS TPRY SFYS SFRQ? ZDJG ZTMC=审方状态 CFLX? PZ? CB? TZ? SL? YYFW?", "", 5},
     {"SKD", false, true, "付款人签字", "ZY ZJE TJE", settledColumns},
     {"FKD", false, true, "收款人签字", "ZY ZJE TJE", settledColumns},
     {"HXD", false, true, "对方确认", "LX=核销类型 ZJE", "POS DJID DJRQ ZY YJS WJS XJS"},
