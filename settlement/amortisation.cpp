@@ -26,7 +26,7 @@ void Amortisation::LoadAmortisableLines() {
         "select Z.ID as DJID, Z.RQ as DJRQ, Z.ZY, M.KM1BM, M.KM2BM, M.KM3BM, M.KMBM, M.KMQC, M.DTX, M.ETX, "
         "M.WTX, "
         "M.BZ, Z.JBRMC, Z.ZDR, Z.SHR from FSD_ZB Z join FSD_MX M on M.ID = Z.ID "
-        "where Z.SH = 'T' and Z.BMBM = ? and M.WTX > 0 order by Z.RQ, Z.ID, M.XH",
+        "where Z.SH = 'T' and Z.BMBM = ? and round(M.WTX, 4) <> 0 order by Z.RQ, Z.ID, M.XH",
         {department()}, "TXD_MX");
     lines.removeAll();
     for (int i = 0; i < prepaid.count(); ++i)
@@ -76,12 +76,14 @@ void Amortisation::check(SaveMode mode) {
     DepartmentDocument::check(mode);
 }
 
-// A negative amount takes back what was amortised too much.
+// A negative amount takes back what was amortised too much. Of a refund, which is one itself, a positive
+// does.
 void Amortisation::checkAmount(int position, const RowView& prepaid) const {
-    const double amount = lines.at(position).number("XTX");
-    if (amount > prepaid.number("WTX"))
+    const int sign = prepaid.number("DTX") < 0 ? -1 : 1;
+    const double amount = sign * lines.at(position).number("XTX");
+    if (amount > sign * prepaid.number("WTX"))
         throw CheckFailure("当前行的[本次摊销金额]大于[未摊销金额]！", "XTX", position);
-    if (-amount > prepaid.number("ETX"))
+    if (-amount > sign * prepaid.number("ETX"))
         throw CheckFailure("当前行冲回的[本次摊销金额]大于[已摊销金额]！", "XTX", position);
 }
 
@@ -115,6 +117,25 @@ void Amortisation::book(const Booking& booking) {
             throw usedSince(line, i, "XTX");
     }
     prepaid.apply(booking.transaction);
+}
+
+// Whoever takes it back may have forgotten one of the others.
+void Amortisation::posted(Posting posting) {
+    if (posting == Posting::Audit)
+        return;
+    const Dataset before = lines;
+    const auto sameLine = [](Dataset& among, const RowView& line) {
+        return among.find({{"DJID", line.value("DJID")}, {"KMBM", line.value("KMBM")}});
+    };
+    LoadAmortisableLines();
+    for (int i = 0; i < before.count(); ++i)
+        if (const Row line = sameLine(lines, before.at(i)))
+            line.set("XTX", before.at(i).value("XTX"));
+        else
+            appendCopy(before.at(i));
+    if (const RowView marked = before.current())
+        lines.setCurrent(sameLine(lines, marked));
+    recalculateTotals();
 }
 
 Dataset amortisationsOf(const RowView& prepaidLine) {

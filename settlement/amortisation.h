@@ -20,6 +20,7 @@ protected:
     bool isEmptyLine(const RowView& line, SaveMode mode) const override;
     void checkHeader() override;
     QString summaryDetail(const RowView& firstLine) const override;
+    void posted(Posting posting) override;
 
 private:
     void LoadAmortisableLines();

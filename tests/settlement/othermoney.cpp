@@ -286,4 +286,33 @@ TEST_P(OtherMoney, APrepaidLineIsAmortisedNoFurtherThanItGoes) {
     EXPECT_EQ(audit(second), "当前行的单据[" + rent.number() + "]已不存在或未审核！");
 }
 
+TEST_P(OtherMoney, ARefundOfPrepaidRentIsAmortisedToo) {
+    for (const char* amount : {"300", "-90"}) {
+        AccountDocument rent(prepaidKind);
+        rent.startNew();
+        addLine(rent, "1301001", amount);
+        ASSERT_EQ(audit(rent), "");
+    }
+    Amortisation month;
+    month.startNew();
+    month.enter("KMBM", "5502", asker);
+    ASSERT_EQ(month.lines.count(), 2);
+    type(month, month.lines.at(1), "XTX", "30");
+    EXPECT_EQ(audit(month), "当前行冲回的[本次摊销金额]大于[已摊销金额]！");
+    type(month, month.lines.at(1), "XTX", "-91");
+    EXPECT_EQ(audit(month), "当前行的[本次摊销金额]大于[未摊销金额]！");
+    type(month, month.lines.at(1), "XTX", "-90");
+    ASSERT_EQ(audit(month), "");
+    EXPECT_EQ(number("select sum(WTX) from FSD_MX"), 300);
+
+    ASSERT_EQ(unaudit(month), "");
+    EXPECT_FALSE(month.hasUnsavedChanges());
+    ASSERT_EQ(month.lines.count(), 2) << "the one that was forgotten";
+    type(month, month.lines.at(0), "XTX", "100");
+    EXPECT_EQ(month.head().number("ZJE"), 10);
+    ASSERT_EQ(audit(month), "");
+    EXPECT_EQ(number("select sum(WTX) from FSD_MX"), 200);
+    EXPECT_EQ(number("select sum(XTX) from TXD_MX"), 10);
+}
+
 } // namespace
