@@ -154,7 +154,8 @@ void OpeningAccountBalances::addAccountsBelow(const QString& path) {
 
 bool OpeningAccountBalances::isParent(const RowView& line) const {
     return lines.find({{"FL", line.text("KMID")}}) ||
-           FormDM->MainConnection->value("select 1 from BM_KM where FL = ? limit 1", {line.text("KMID")})
+           FormDM->MainConnection
+               ->value("select 1 from BM_KM where FL = ? and QY_FLAG = 'T' limit 1", {line.text("KMID")})
                .isValid();
 }
 

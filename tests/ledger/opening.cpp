@@ -171,6 +171,13 @@ TEST_P(Beginning, ANewSubAccountTakesWhatWasTypedAboveIt) {
         "'1002,1002002', 2, '借', 'T'), ('1002,1002002,B,C', 'C', '定期', '1002,1002002,B', 3, '借', 'T')");
     type(accounts, accounts.lineOf("1002,1002002,B,C"), "LJ_JF", "5");
     EXPECT_EQ(accounts.trialBalance().assets, 135) << "two levels below it";
+
+    run->execute("update BM_KM set QY_FLAG = 'F' where FL = '2171'");
+    ASSERT_GT(run->value("select count(*) from BM_KM where FL = '2171'").toInt(), 0);
+    OpeningAccountBalances plain;
+    plain.startNew();
+    type(plain, plain.lineOf("2171"), "NC_DF", "5");
+    EXPECT_EQ(plain.lineOf("2171").number("NC_DF"), 5) << "nobody uses those below it";
 }
 
 TEST_P(Beginning, IncomeThatNoClosingTakesAlongIsNamed) {
