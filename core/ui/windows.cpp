@@ -97,8 +97,9 @@ void dropSecondClick() {
 }
 
 QWidget* openWindow(QWidget* owner, const WindowEntry& entry) {
+    const QString right = entry.right.isEmpty() ? entry.key : entry.right;
     if (!attempt(owner, {}, [] { FormDM->Renew(); }) ||
-        LacksMenuRight(owner, entry.key, plainCaption(entry.caption)))
+        LacksMenuRight(owner, right, plainCaption(entry.caption)))
         return nullptr;
     QWidget* window = nullptr;
     attempt(owner, {}, [&] {
@@ -115,7 +116,7 @@ QWidget* openWindow(QWidget* owner, const WindowEntry& entry) {
         }
     });
     if (window && entry.documents.isEmpty()) // documents have rights of their own
-        window->setProperty("menuRight", entry.key);
+        window->setProperty("menuRight", right);
     if (window)
         dropSecondClick();
     return window;

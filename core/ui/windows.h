@@ -22,9 +22,10 @@ struct WindowEntry {
     // What is done with its unaudited documents in the approval centre, "复核"; empty: they don't wait there.
     QString review;
 
-    QString icon;      // name in the icon theme
-    QString toolbar;   // caption of its button in the toolbar; empty: it has none
-    bool till = false; // a function of the till's launcher: in no menu, but with a right of its own
+    QString icon;       // name in the icon theme
+    QString toolbar;    // caption of its button in the toolbar; empty: it has none
+    bool till = false;  // a function of the till's launcher: in no menu, but with a right of its own
+    QString right = {}; // of another window, from which this one is opened; it is in no menu then
 };
 
 // What opens a document for somebody else: the finder, the ledgers, the approval centre.

@@ -131,7 +131,13 @@ QWidget* TFormGZ_Main::makeCommands() {
         seen.lines = shownTable(*grid_); // a new format begins with these columns
         DesignPrintFormat(this, "BB", printCode, &seen);
     });
-    add("tbReport", "view-financial-list", "报表[&B]", [this] { showReport(this, payrollSummary()); });
+    add("tbReport", "view-financial-list", "报表[&B]", [this] {
+        openWindow(this, {.key = "GZ_HZB",
+                          .caption = "工资汇总表",
+                          .create = [](QWidget* parent) { return new ReportForm(payrollSummary(), parent); },
+                          .icon = "view-financial-list",
+                          .right = "GZ_Main"});
+    });
     add("tbXM", "configure", "项目[&X]", [this] { editItems(); });
     add("tbSL", "configure", "税率[&L]", [this] { editBrackets(); });
     bar->add("tbExit", "application-exit", "退出[&E]", [this] { closeWindow(this); });

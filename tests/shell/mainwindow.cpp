@@ -145,6 +145,17 @@ TEST_F(MainWindow, EntriesThatShareARightOpenTheirOwnWindows) {
     EXPECT_EQ(titles.join(' '), "固定资产增加 固定资产减少 固定资产修改 固定资产减少");
 }
 
+TEST_F(MainWindow, TheSumsOfWagesStandInATabBesideThem) {
+    become("'GZ_Main'");
+    TFormMain form;
+    form.show();
+    form.findChild<QAction*>("GZ_Main")->trigger();
+    for (int press = 1; press <= 2; ++press)
+        form.findChild<QAction*>("tbReport")->trigger();
+    EXPECT_EQ(openWindows(form), 3) << "once";
+    EXPECT_EQ(form.findChild<QMdiArea*>()->activeSubWindow()->widget()->windowTitle(), "工资汇总表");
+}
+
 TEST_F(MainWindow, WithoutARightNothingOpens) {
     become("'QT_XS'");
     TFormMain form;
