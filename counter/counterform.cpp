@@ -4,6 +4,7 @@
 #include "core/rules/context.h"
 #include "core/rules/rights.h"
 #include "core/rules/rounding.h"
+#include "core/rules/texts.h"
 #include "core/ui/choicebox.h"
 #include "core/ui/forms.h"
 #include "core/ui/messages.h"
@@ -341,7 +342,9 @@ bool CounterForm::enterScan(const QString& text) {
     const Dataset before = sales().lines;
     const bool done = perform({}, [&] { sales().enterScan(text, asker()); });
     refresh();
-    return done && !sales().lines.sameRows(before);
+    const RowView line = sales().lines.current();
+    const bool isSo = IsPlusNumberInput(text) && line && line.number("XS") == text.mid(1).toDouble();
+    return done && (isSo || !sales().lines.sameRows(before));
 }
 
 // What was typed counts although nobody has pressed Enter.

@@ -160,14 +160,23 @@ QString TFormXS_XSD_POS::giveBack() {
 
 void TFormXS_XSD_POS::hold() {
     QString given;
+    bool isPosted = false;
     if (!isDraft() || !perform("保存失败！", [&] {
             if (sale().learnOutcome() && sale().isAudited())
+                return;
+            isPosted = !sale().isNew() && // at another till that had fetched it, too
+                       FormDM->MainConnection
+                           ->value("select 1 from XSD_ZB where ID = ? and SH = 'T'", {sale().number()})
+                           .isValid();
+            if (isPosted)
                 return;
             given = giveBack();
             sale().save(SaveMode::Button);
         }))
         return;
-    if (sale().isAudited()) // its answer had been lost, and he would enter it again
+    if (isPosted)
+        MsgBox(this, "单据[" + sale().number() + "]已在别处落单！");
+    else if (sale().isAudited()) // its answer had been lost, and he would enter it again
         MsgBox(this, "单据[" + sale().number() + "]已经审核通过！");
     else if (!given.isEmpty())
         tell("单据[" + sale().number() + "]已挂单，" + given);

@@ -84,7 +84,7 @@ TFormXS_JBD::TFormXS_JBD(QWidget* owner, const QString& program) : QDialog(owner
     auto* layout = new QVBoxLayout(this);
     layout->addWidget(makeHead());
     layout->addLayout(makeFigures(), 1);
-    if (const QString unfinished = unfinishedPayments(); !unfinished.isEmpty())
+    if (const QString unfinished = unfinishedPayments(true); !unfinished.isEmpty())
         layout->addWidget(new QLabel(unfinished + "，不在以上金额中。"));
     layout->addWidget(cash_ = makeCash());
     layout->addLayout(makeButtons());
@@ -206,7 +206,7 @@ void TFormXS_JBD::handOver() {
         return;
     }
     QString question;
-    for (const QString& open : {unfinishedPayments(), beingCorrected()})
+    for (const QString& open : {unfinishedPayments(true), beingCorrected()})
         question += open.isEmpty() ? open : open + "！\n";
     if (!Confirm(this, question + "您确信要交班吗？"))
         return;

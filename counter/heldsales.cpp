@@ -26,11 +26,13 @@ Dataset heldSales(const HeldSalesFilter& filter) {
                                           wanted.values, "XSD_ZB");
 }
 
-QString unfinishedPayments() {
+QString unfinishedPayments(bool alsoInCash) {
     const QDate today = FormDM->BusinessDate;
     Condition wanted = periodCondition("Z.RQ", {today.addMonths(-1), today});
     wanted += isNameOf("Z.ZDR", FormDM->UserCode);
-    wanted += {"Z.SH = 'F' and " + someMoneyCame, {}};
+    wanted += {"Z.SH = 'F' and (" + someMoneyCame +
+                   (alsoInCash ? " or (Z.SHR = '' and coalesce(Z.XJS, 0) <> 0))" : ")"),
+               {}};
     const Dataset found = FormDM->MainConnection->select(
         "select count(*) as SL, sum(coalesce(Z.XJS, 0) + coalesce(Z.QQJE, 0)) as JE from XSD_ZB Z where " +
             wanted.sql,

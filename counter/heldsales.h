@@ -12,7 +12,8 @@ Dataset heldSales(const HeldSalesFilter& filter);
 
 // "有2张挂单的付款没有完成(17.80元)": those of the user and the last month that customers have paid, or may
 // have paid, by phone or insurance card. Mostly "".
-QString unfinishedPayments();
+// Whoever hands over his cash hears of the office's slips, too, whose money he may have taken already.
+QString unfinishedPayments(bool alsoInCash = false);
 
 // The number of the one that the cashier takes up again, "" when he doesn't.
 QString ChooseHeldSale(QWidget* owner, const QString& department); // TFormXS_TD

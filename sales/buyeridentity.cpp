@@ -107,17 +107,27 @@ private:
     void refuse(const QString& refusal, QLineEdit* box) {
         MsgBox(this, refusal);
         // Later, or the box that the user was going to would still get the focus.
-        QTimer::singleShot(0, box, [box] { box->setFocus(); });
+        QTimer::singleShot(0, box, [this, box] {
+            box == idNumber_ ? box->setFocus() : focusWhole(box); // of a number a digit is wrong
+        });
+    }
+
+    // "+2" was meant for the drug that needs a buyer.
+    static QString refusalOf(const QString& text, const QString& caption) {
+        if (text.isEmpty())
+            return "还没有填写[" + caption + "]呢！";
+        return text.size() < 6 && IsPlusNumberInput(text) ? "[" + caption + "]的值[" + text + "]不正确！"
+                                                          : QString();
     }
 
     void finish() {
         const Buyer buyer = this->buyer();
         const std::pair<QString, QLineEdit*> checks[] = {
-            {buyer.name.isEmpty() ? "还没有填写[姓名]呢！" : "", name_},
+            {refusalOf(buyer.name, "姓名"), name_},
             {buyer.identity.isEmpty() ? "还没有填写[身份证号]呢！" : CheckIdNumber(buyer.identity),
              idNumber_},
-            {buyer.phone.isEmpty() ? "还没有填写[联系电话]呢！" : "", phone_},
-            {buyer.address.isEmpty() ? "还没有填写[联系地址]呢！" : "", address_}};
+            {refusalOf(buyer.phone, "联系电话"), phone_},
+            {refusalOf(buyer.address, "联系地址"), address_}};
         for (const auto& [refusal, box] : checks)
             if (!refusal.isEmpty())
                 return refuse(refusal, box);

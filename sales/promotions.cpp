@@ -267,7 +267,9 @@ void Sale::applyKit(const QString& drug) {
             quantity += line.number("SL");
     const Dataset parts = partsOf(drug);
     for (int i = 0; i < parts.count(); ++i) {
-        const Row line = lineBesides(drug, parts.at(i).text("KBBM"));
+        const Row line = parts.at(i).number("KBSL") > 0 // else nobody has said how many
+                             ? lineBesides(drug, parts.at(i).text("KBBM"))
+                             : Row();
         if (!line)
             continue;
         const bool isOther = setGivenQuantity(line, quantity * parts.at(i).number("KBSL"));

@@ -806,8 +806,12 @@ void Sale::removeLine(const Row& line) {
     SalesDocument::removeLine(line);
     if (lines.count() == before || given.second.isEmpty())
         return;
-    if (!given.first.isEmpty() && hasGoods)
+    if (!given.first.isEmpty() && hasGoods) {
         declined_ << given;
+        for (int i = lines.count() - 1; i >= 0; --i) // from other batches
+            if (std::pair(givenWith(lines.at(i)), lines.at(i).text("YPBM")) == given)
+                dropGiven(lines.at(i));
+    }
     applyPromotions();
     // The next drug may be somebody else's; nobody comes for a correction.
     if (!hasLines() && head().isEmpty("SHR")) {

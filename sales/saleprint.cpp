@@ -168,11 +168,12 @@ Report partOf(const Report& sale, const QString& category) {
     });
     part.header.setCurrent(part.header.at(0));
     const Row header = part.header.current();
-    const double whole = header.number("ZHJ");
+    const double whole = header.number("ZHJ"), schemes = sale.lines.sum("CXTJ");
     for (const Document::Total& total : tradeTotals())
         header.set(total.header, RoundMoney(part.lines.sum(total.line)));
-    const double share = whole != 0 ? header.number("ZHJ") / whole : 0; // of what was written down
-    header.set("TJE", RoundMoney(header.number("TJE") * share));
+    const double share =
+        whole != 0 ? header.number("ZHJ") / whole : 0; // of what no scheme took off its drugs
+    header.set("TJE", RoundMoney(part.lines.sum("CXTJ") + (header.number("TJE") - schemes) * share));
     header.set("YJS", header.number("ZHJ") - header.number("TJE"));
     header.set("WJS", QVariant()); // of all categories together
     part.amount = header.number("YJS");

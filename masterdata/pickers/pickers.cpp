@@ -187,9 +187,12 @@ std::optional<TChoiceSCPH> ChooseBatch(QWidget* owner, const QString& department
     QVariantList values = {department, drug};
     if (!storehouse.isEmpty())
         values << storehouse;
+    const bool isForCustomers = documentKind.startsWith('X'); // who neither get nor bring back expired ones
+    values << (isForCustomers ? FormDM->BusinessDate : QDate(1900, 1, 1));
     list.all = database().select(
         QString("select SCPH, SCRQ, YXQZ, CKBM, CKMC, HWBH, DWBM, DWMC, KYSL, CBJJ from KC_KCDTB "
-                "where BMBM = ? and YPBM = ? and KYSL > 0%1 order by YXQZ nulls first, SCPH, CKBM")
+                "where BMBM = ? and YPBM = ? and KYSL > 0%1 order by case when YXQZ < ? then 1 else 0 end, "
+                "YXQZ nulls first, SCPH, CKBM")
             .arg(storehouse.isEmpty() ? "" : " and CKBM = ?"),
         values, "KC_KCDTB");
     Picker picker(owner, std::move(list));

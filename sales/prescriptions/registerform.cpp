@@ -233,8 +233,11 @@ private:
         grid_->setFooterTexts({{"YPBM", "合  计"}});
         grid_->setFooter("YPBM", {});
         grid_->entryRule = [this](Row line, const QString& field, const QString& text) -> EntryResult {
-            static const QRegularExpression code("^\\d{5,}$"); // no usage is a number
-            if (field == "YFYL" && code.match(text).hasMatch()) {
+            // No usage is a number, nor that of a herb in Latin letters: it is the next drug.
+            static const QRegularExpression code("^\\d{5,}$"), initials("^[A-Za-z]{2,}$");
+            const bool isHerb = QStringList{"g", "克"}.contains(line.text("JLDW"), Qt::CaseInsensitive);
+            if (field == "YFYL" &&
+                (code.match(text).hasMatch() || (isHerb && initials.match(text).hasMatch()))) {
                 addLine();
                 if (prescription_.enterRead(prescription_.lines.current(), "YPBM", text, asker_))
                     grid_->setCurrentField("SL");

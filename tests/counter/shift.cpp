@@ -251,7 +251,9 @@ TEST_P(Shifts, HeldSalesGoWithAllThatIsTheirsUnlessTheyArePaid) {
     run->execute("update XSD_JS set LX = 6 where ID = ?", {paid});
     run->execute("insert into YB_JSXX (DJLX, DJID) values ('XSD', ?)", {insured});
     run->execute("update XSD_ZB set ZDR = '别人' where ID = ?", {another});
+    run->execute("update XSD_ZB set XJS = 2 where ID = ?", {held}); // on a slip of the office
     EXPECT_TRUE(unfinishedPayments().startsWith("有3张挂单的付款没有完成"));
+    EXPECT_TRUE(unfinishedPayments(true).startsWith("有4张挂单的付款没有完成")) << "it lies in the drawer";
     EXPECT_EQ(deleteHeldSales(), 3);
     for (const char* table : {"XSD_ZB", "XSD_MX", "XSD_JS"}) {
         const Dataset left =

@@ -197,6 +197,27 @@ TEST_P(Counter, ASaleWaitsWhileAnotherCustomerIsServed) {
     EXPECT_EQ(stored("SH", held), "T");
 }
 
+TEST_P(Counter, WhatAnotherTillHasPostedGivesWayToTheNextCustomer) {
+    enter("6901");
+    const QString held = text("Edit_ID");
+    press(Qt::Key_F10);
+    form->begin(held);
+    run->execute("update XSD_ZB set SH = 'T' where ID = ?", {held});
+    press(Qt::Key_F10);
+    EXPECT_TRUE(lastSaid().contains("已在别处落单"));
+    EXPECT_NE(text("Edit_ID"), held);
+    EXPECT_EQ(form->document().lines.sum("SL"), 0);
+}
+
+TEST_P(Counter, AQuantityThatIsAsItWasHoldsUpNoPayment) {
+    const QString number = text("Edit_ID");
+    enter("6901");
+    QTest::keyClicks(QApplication::focusWidget(), "+1");
+    cash = "12";
+    command(Qt::Key_F12);
+    EXPECT_EQ(stored("SH", number), "T");
+}
+
 TEST_P(Counter, WhoFetchesMoreMoneyPaysAllWhenHeComesBack) {
     const auto waitsUnpaid = [&](const std::function<void()>& putAside) {
         const QString number = text("Edit_ID");

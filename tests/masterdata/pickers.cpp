@@ -132,6 +132,17 @@ TEST_P(Dialogs, ABatchInTwoStorehousesIsOfferedFromTheFirstOne) {
     EXPECT_EQ(chosen->storehouse, "0101");
 }
 
+TEST_P(Dialogs, AnExpiredBatchIsTheLastThatCustomersBringBack) {
+    for (const auto& [batch, expires] : {std::pair("A", "2020-01-01"), {"B", "2099-01-01"}})
+        run->execute(
+            "insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KYSL, YXQZ) values ('01', '0101', '0101', "
+            "?, 5, ?)",
+            {batch, expires});
+    dialogHook = [](QDialog& dialog) { QTest::keyClick(box(dialog), Qt::Key_Return); };
+    for (const auto& [kind, batch] : {std::pair("XTD", "B"), {"THD", "A"}})
+        EXPECT_EQ(ChooseBatch(nullptr, "01", {}, "0101", kind)->batch, batch) << kind;
+}
+
 TEST_P(Dialogs, SearchesOnlyOnEnterWhenTheAccountSetSaysSo) {
     FormDM->ForcePage = true;
     dialogHook = [](QDialog& dialog) {

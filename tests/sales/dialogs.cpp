@@ -59,31 +59,35 @@ TEST_P(SaleDialogs, ABuyerIdentifiesHimself) {
         QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
         QCoreApplication::processEvents();
     };
-    dialogHook = [&](QDialog& dialog) {
-        QApplication::setActiveWindow(&dialog);
-        const auto* number = dialog.findChild<QLineEdit*>("Edit_SFZH");
-        type("");
-        for (const char* text : {"11010519491231002", "110105194912310021"}) {
-            type(text);
-            EXPECT_EQ(QApplication::focusWidget(), number) << "to mend it";
-            dialog.findChild<QLineEdit*>("Edit_SFZH")->clear();
-        }
-        type("11010519491231002x"); // as an input method leaves it
-        dialog.findChild<QLineEdit*>("Edit_LXDZ")->clear();
-        for (int i = 0; i < 4; ++i)
-            type(i == 3 ? "Shanghai" : "");
-        type("");
-    };
-    const auto buyer = AskBuyer(nullptr, "M1", "伪麻黄碱片", "2盒");
-    ASSERT_TRUE(buyer) << said.join('\n').toStdString();
-    EXPECT_EQ(buyer->name, "王小明");
-    EXPECT_EQ(buyer->identity, "11010519491231002X");
-    EXPECT_EQ(buyer->phone, "13800000000");
-    EXPECT_EQ(buyer->address, "Shanghai");
-    ASSERT_EQ(said.size(), 3);
-    EXPECT_TRUE(said[0].contains("实际位数:17"));
-    EXPECT_TRUE(said[1].contains("校验位"));
-    EXPECT_EQ(said[2], "还没有填写[联系地址]呢！");
+    for (const auto& [address, refusal] : {std::pair("", "还没有填写[联系地址]呢！"),
+                                           {"+2", "[联系地址]的值[+2]不正确！"}}) { // meant for the drug
+        said.clear();
+        dialogHook = [&, address = address](QDialog& dialog) {
+            QApplication::setActiveWindow(&dialog);
+            const auto* number = dialog.findChild<QLineEdit*>("Edit_SFZH");
+            type("");
+            for (const char* text : {"11010519491231002", "110105194912310021"}) {
+                type(text);
+                EXPECT_EQ(QApplication::focusWidget(), number) << "to mend it";
+                dialog.findChild<QLineEdit*>("Edit_SFZH")->clear();
+            }
+            type("11010519491231002x"); // as an input method leaves it
+            dialog.findChild<QLineEdit*>("Edit_LXDZ")->setText(address);
+            for (int i = 0; i < 4; ++i)
+                type(i == 3 ? "Shanghai" : "");
+            type("");
+        };
+        const auto buyer = AskBuyer(nullptr, "M1", "伪麻黄碱片", "2盒");
+        ASSERT_TRUE(buyer) << said.join('\n').toStdString();
+        EXPECT_EQ(buyer->name, "王小明");
+        EXPECT_EQ(buyer->identity, "11010519491231002X");
+        EXPECT_EQ(buyer->phone, "13800000000");
+        EXPECT_EQ(buyer->address, "Shanghai");
+        ASSERT_EQ(said.size(), 3);
+        EXPECT_TRUE(said[0].contains("实际位数:17"));
+        EXPECT_TRUE(said[1].contains("校验位"));
+        EXPECT_EQ(said[2], refusal);
+    }
 
     dialogHook = [&](QDialog& dialog) {
         QApplication::setActiveWindow(&dialog);
@@ -287,6 +291,8 @@ TEST_P(SalePrint, EachCategoryIsPrintedByItself) {
     EXPECT_EQ(part.header.sum("TJE"), 2.5);
     EXPECT_EQ(part.amount, 10);
     EXPECT_EQ(part.header.sum("WJS"), 0) << "that is open of the whole sale";
+    sale->lines.find({{"YPBM", "02000001"}}).set("CXTJ", 3.1);
+    EXPECT_EQ(partOf(printed(), "01").amount, 12.5) << "a promotion took it off another drug";
     EXPECT_EQ(said[0], "您确认要打印【西药】类药品吗?\n\n是->打印 ; 否->打印下一类 ; 取消->退出打印");
 }
 

@@ -837,6 +837,23 @@ TEST_P(Prescriptions, TheNextDrugReplacesAndDeletesNoOther) {
     EXPECT_EQ(stored(number, "YPBM, SL", "CFD_MX"), "A2|3|A2|5|A1|1");
 }
 
+TEST_P(Prescriptions, TheNextHerbsInitialsAreNoUsage) {
+    const QString number = registered({{"A1", 2}});
+    run->execute("update BM_YP set JLDW = 'g'");
+    run->execute("update CFD_MX set JLDW = 'g'");
+    dialogHook = [](QDialog& dialog) {
+        auto* grid = dialog.findChild<DataGrid*>("DBGridEh1");
+        grid->focusCell("YFYL");
+        for (const char* text : {"BLFP", "3"}) {
+            QTest::keyClicks(dialog.focusWidget(), text);
+            QTest::keyClick(dialog.focusWidget(), Qt::Key_Return);
+        }
+        press(dialog, "btSave");
+    };
+    ShowPrescription(nullptr, number);
+    EXPECT_EQ(stored(number, "YPBM, SL, YFYL", "CFD_MX"), "A1|2|每日三次|A2|3|");
+}
+
 TEST_P(Prescriptions, TheReviewListLeadsThroughARemoteReview) {
     FormDM->DefaultIni.set("CFD", "SFLX", 0);
     const QString number = registered({{"A1", 2}, {"A2", 1}});

@@ -587,6 +587,15 @@ TEST_P(Promotions, WhoBringsBackAPartKeepsWhatComesWithTheRest) {
     }
 }
 
+TEST_P(Promotions, APartWithoutAQuantityHoldsUpNoSale) {
+    run->execute("insert into YP_KB (YPBM, KBBM, KBSL) values ('M1', 'A1', 0)");
+    run->execute("update BM_YP set KB_FLAG = 'T' where BM = 'M1'");
+    Sale sale;
+    sale.startNew();
+    scan(sale, {"6903"});
+    EXPECT_EQ(linesOf(sale), QStringList{"M1 1 2"});
+}
+
 TEST_P(Promotions, DrugsThatComeWithEachOtherDoSoOnce) {
     run->execute("insert into YP_KB (YPBM, KBBM, KBSL) values ('M1', 'A1', 1), ('A1', 'M1', 1)");
     run->execute("update BM_YP set KB_FLAG = 'T' where BM in ('M1', 'A1')");
@@ -624,6 +633,8 @@ TEST_P(Promotions, WhatComesFromSeveralBatchesIsGivenOnce) {
         type(sale, sale.lines.at(0), "XS", "2");
         EXPECT_EQ(audit(sale), "") << "from both batches again";
         ASSERT_EQ(unaudit(sale), "");
+        sale.removeLine(sale.lines.find({{"YPBM", "A2"}}));
+        EXPECT_EQ(given(), 1) << "the customer leaves it";
         sale.remove();
     }
 }
