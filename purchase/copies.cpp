@@ -139,6 +139,7 @@ void PurchaseDocument::copyDocument(const Source& source, const QString& number,
     if (originals.isEmpty())
         return;
     const Dataset drugs = drugsOf(originals);
+    bool isAny = false;
     addAll([&] {
         for (int i = 0; i < originals.count(); ++i) {
             const RowView original = originals.at(i), drug = drugs.find({{"BM", original.text("YPBM")}});
@@ -163,7 +164,10 @@ void PurchaseDocument::copyDocument(const Source& source, const QString& number,
                     line.set(change.price, change.after);
             lineCopied(line, source, original);
             completeLine(line, found.at(0));
+            isAny = true;
         }
+        if (!isAny && !terms.buys)
+            throw Failure("该采购入库单已全部退货！");
     });
     if (!takesSupplier)
         return;

@@ -158,7 +158,8 @@ static const QString isOwn =
     " and not exists (select 1 from JK_JSDJ J where J.TableName = 'RKD_ZB' and J.DJID = Z.ID)";
 
 // A receipt that is audited late, or corrected, says nothing about today's prices. Of two on one day, that
-// one came last whose price the drug has, and of two at one price the one with the higher number.
+// one came last whose price the drug has, and of two at one price the one with the higher number. One that
+// was dated ahead by mistake holds up no prices until its day.
 QSet<QString> GoodsReceipt::boughtSince(Database& database) const {
     const QDate nextDay = head().date("RQ").addDays(1);
     QDate sameDay = nextDay;
@@ -179,10 +180,11 @@ QSet<QString> GoodsReceipt::boughtSince(Database& database) const {
             "select distinct M.YPBM from RKD_MX M join RKD_ZB Z on Z.ID = M.ID join BM_YP Y on Y.BM = M.YPBM "
             "where M.YPBM in " +
                 marksFor(group.size()) +
-                " and M.DJ > 0 and M.SL > 0 and Z.SH = 'T' and Z.ID <> ? and (Z.RQ >= ? or (Z.RQ >= ? and "
-                "M.DJ = Y.JJ and Z.ID > ?))" +
+                " and M.DJ > 0 and M.SL > 0 and Z.SH = 'T' and Z.ID <> ? and Z.RQ < ? and (Z.RQ >= ? or "
+                "(Z.RQ >= ? and M.DJ = Y.JJ and Z.ID > ?))" +
                 isOwn,
-            group + QVariantList{number(), nextDay, sameDay, number()}, "RKD_MX");
+            group + QVariantList{number(), FormDM->BusinessDate.addDays(1), nextDay, sameDay, number()},
+            "RKD_MX");
         for (int i = 0; i < since.count(); ++i)
             drugs << since.at(i).text("YPBM");
     }
@@ -298,15 +300,24 @@ QStringList GoodsReceipt::drugsWithOwnPrices() const {
     return names;
 }
 
-// Suppliers' workbooks say 0 where they propose no retail price, and tills would give the drugs away.
-QStringList GoodsReceipt::drugsLosingPrices() const {
+// What is typed for marked-up prices counts for nothing.
+QList<PriceChange> GoodsReceipt::typedPrices() const {
     Dataset drugs = drugsOf(lines);
     const QHash<QString, Row> byCode = rowsByKey(drugs, "BM");
+    QList<PriceChange> changes = changedPrices(lines);
+    changes.removeIf([&](const PriceChange& change) {
+        const Row drug = byCode.value(keyText({change.drug}));
+        return !drug || isMarkedUp(drug, change.price);
+    });
+    return changes;
+}
+
+// Suppliers' workbooks say 0 where they propose no retail price, and tills would give the drugs away.
+QStringList GoodsReceipt::drugsLosingPrices() const {
     QStringList names;
-    for (const PriceChange& change : changedPrices(lines))
-        if (const Row drug = byCode.value(keyText({change.drug}));
-            drug && change.price == "LSJ" && change.after == 0 && !isMarkedUp(drug, change.price))
-            names << drug.text("MC");
+    for (const PriceChange& change : typedPrices())
+        if (change.price == "LSJ" && change.after == 0)
+            names << lines.at(change.line).text("YPMC");
     names.removeDuplicates();
     return pricedDepartment().isEmpty() ? names : QStringList(); // a department sells at the drug's then
 }
@@ -347,9 +358,10 @@ bool GoodsReceipt::ask(Posting posting, Asker& asker) {
             asker.inform("取消审核后，以下药品的进价和售价不会还原，请核对：\n\n" + kept.join("、"));
         return isAgreed;
     }
-    const QString lost = lostPriceQuestion(drugsLosingPrices());
-    if ((!lost.isEmpty() && !asker.confirm(lost)) || !acceptsOtherBatches(asker) ||
-        !acceptExcess(asker, accepted, sourcesOf("YSD"), lines) ||
+    for (const QString& question : {lostPriceQuestion(drugsLosingPrices()), tooLowQuestion(typedPrices())})
+        if (!question.isEmpty() && !asker.confirm(question))
+            return false;
+    if (!acceptsOtherBatches(asker) || !acceptExcess(asker, accepted, sourcesOf("YSD"), lines) ||
         !acceptExcess(asker, purchaseOrdered, sourcesBehind(database, sources, "DHD"), lines) ||
         !PurchaseDocument::ask(posting, asker))
         return false;

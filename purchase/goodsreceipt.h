@@ -2,6 +2,8 @@
 #include "documents/paymentlines.h"
 #include "purchase/purchasedocument.h"
 
+struct PriceChange;
+
 // Goods arriving from a supplier.
 class GoodsReceipt : public PurchaseDocument, public PaymentLines {
 public:
@@ -32,6 +34,7 @@ private:
     QSet<QString> boughtSince(Database& database) const;
     void learnPrice(const Row& drug, const RowView& line) const;
     QStringList drugsWithOwnPrices() const;
+    QList<PriceChange> typedPrices() const;
     QStringList drugsLosingPrices() const;
     QStringList drugsKeepingPrices() const; // of this receipt, when it is unaudited
     bool acceptsOtherBatches(Asker& asker) const;

@@ -32,6 +32,7 @@ double PurchaseDocument::usualPrice(const RowView& drug) {
 void PurchaseDocument::fillNewHeader(const Row& header) {
     if (header.has("ZDZK"))
         header.set("ZDZK", 100);
+    handleMyself(); // whoever copies an order chooses no supplier
     if (FormDM->DefaultSupplierCode.isEmpty())
         return;
     Dataset found = FindPartners(FormDM->DefaultSupplierCode, {.exact = true, .disabled = true});
@@ -170,6 +171,10 @@ void PurchaseDocument::requireHeaderForDrugs() const {
 bool PurchaseDocument::admits(const RowView& drug, Asker&) {
     if (!terms.buys)
         return true;
+    for (int i = 0; i < lines.count(); ++i) // what was ordered may arrive in several batches
+        if (const RowView copied = lines.at(i);
+            copied.has("LYID") && !copied.isEmpty("LYID") && copied.value("YPBM") == drug.value("BM"))
+            return true;
     if (!drug.flag("QY_FLAG"))
         throw Failure("[" + drug.text("MC") + "]已停用！");
     if (!isInScope(drug, FormDM->CompanyScope))

@@ -114,6 +114,21 @@ QString lostPriceQuestion(const QStringList& drugs) {
     return priceQuestion(drugs, "的零售价将变为0");
 }
 
+QString tooLowQuestion(const QList<PriceChange>& changes) {
+    QList<QVariantList> keys;
+    for (const PriceChange& change : changes)
+        keys << QVariantList{change.drug};
+    Dataset drugs = keyedRows(*FormDM->MainConnection, "BM_YP", keys);
+    const QHash<QString, Row> drugOf = rowsByKey(drugs, "BM");
+    QStringList names;
+    for (const PriceChange& change : changes)
+        if (const Row drug = drugOf.value(keyText({change.drug}));
+            drug && change.after > 0 && change.after < drug.number("ZDJ"))
+            names << drug.text("MC");
+    names.removeDuplicates();
+    return priceQuestion(names, "的售价低于最低售价，不能销售");
+}
+
 namespace {
 
 Dataset lockedPrices(Transaction& transaction, const QString& department, const QList<PriceChange>& changes) {
@@ -136,7 +151,7 @@ void removeEmptyPrices(Dataset& own) {
 } // namespace
 
 void changeSellingPrices(Transaction& transaction, const QString& department,
-                         const QList<PriceChange>& changes) {
+                         const QList<PriceChange>& changes, const QString& advice) {
     if (changes.isEmpty())
         return;
     Dataset drugs = lockedPrices(transaction, {}, changes), own;
@@ -154,10 +169,11 @@ void changeSellingPrices(Transaction& transaction, const QString& department,
         const bool isDrugs = !department.isEmpty() && special.number(change.price) == 0;
         const double before = isDrugs ? drug.number(change.price) : change.before;
         if (const double now = priceInForce(special, drug, change.price); now != before)
-            throw LineRefusal(QString("[%1]的[%2]已由%3改为%4，请重新录入该行！")
-                                  .arg(drug.text("MC"), drugs.column(change.price).caption)
-                                  .arg(change.before)
-                                  .arg(now),
+            throw LineRefusal(QString("[%1]的[%2]已由%3改为%4，")
+                                      .arg(drug.text("MC"), drugs.column(change.price).caption)
+                                      .arg(change.before)
+                                      .arg(now) +
+                                  advice,
                               change.line);
         if (department.isEmpty())
             drug.set(change.price, change.after);

@@ -33,8 +33,11 @@ QStringList heldByPromotions(const QString& department, const QList<PriceChange>
 QString priceQuestion(const QStringList& drugs, const QString& prices);
 // The same for drugs that lose their retail price, as by a markup on a purchase price that they don't have.
 QString lostPriceQuestion(const QStringList& drugs);
+// And for those that no till would sell any more.
+QString tooLowQuestion(const QList<PriceChange>& changes);
 
 // Writes them into the drugs' records, or as those of one department. Refused where the price in force isn't
-// the one that the line has seen. Of several lines for one drug the first counts.
+// the one that the line has seen; the refusal ends with what the user can do. Of several lines for one drug
+// the first counts.
 void changeSellingPrices(Transaction& transaction, const QString& department,
-                         const QList<PriceChange>& changes);
+                         const QList<PriceChange>& changes, const QString& advice = "请重新录入该行！");

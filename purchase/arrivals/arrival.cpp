@@ -134,6 +134,7 @@ QByteArray Arrival::photo(const RowView& line) const {
 
 void Arrival::forgetFindings(const Row& line) {
     PurchaseDocument::forgetFindings(line);
+    packs_.removeIf([&](const auto& pack) { return pack.value() == line.id(); });
     if (isAcceptance() && hasPhoto(line))
         setPhoto(line, {});
 }

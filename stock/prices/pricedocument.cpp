@@ -115,29 +115,21 @@ bool PriceDocument::ask(Posting posting, Asker& asker) {
     if (is.isPromotion && posting == Posting::Audit) // its window may have stood open
         followSellingPrices(lines, pricedDepartment());
     const bool isForAll = !is.isPromotion && pricedDepartment().isEmpty();
-    Dataset drugs = drugsOf(lines);
-    const QHash<QString, Row> drugOf = rowsByKey(drugs, "BM");
-    QStringList lost, dearer, tooLow;
+    QStringList lost, dearer;
     for (int i = 0; i < lines.count(); ++i) {
         const RowView line = lines.at(i);
         const double retail = line.number("LSJ");
         if (isForAll && retail == 0 && line.number("LSJ_OLD") != 0)
             lost << line.text("YPMC");
-        const QList<PriceChange> changes = changedPrices(line);
-        if (!changes.isEmpty() && retail > 0 && line.number("HYJ") > retail)
+        if (!changedPrices(line).isEmpty() && retail > 0 && line.number("HYJ") > retail)
             dearer << line.text("YPMC");
-        const Row drug = drugOf.value(keyText({line.value("YPBM")}));
-        if (drug && std::ranges::any_of(changes, [&](const PriceChange& change) {
-                return change.after > 0 && change.after < drug.number("ZDJ");
-            }))
-            tooLow << line.text("YPMC");
     }
     QStringList held;
     if (!is.isPromotion && posting == Posting::Audit)
         held = heldByPromotions(pricedDepartment(), changedPrices(lines));
     if (posting == Posting::Audit)
         for (const QString& question : {lostPriceQuestion(lost), priceQuestion(dearer, "的会员价高于零售价"),
-                                        priceQuestion(tooLow, "的售价低于最低售价，不能销售"),
+                                        tooLowQuestion(changedPrices(lines)),
                                         priceQuestion(held, "正在促销，结束前仍按促销单中的价格销售")})
             if (!question.isEmpty() && !asker.confirm(question))
                 return false;
@@ -151,5 +143,8 @@ void PriceDocument::book(const Booking& booking) {
     if (!booking.isAudit())
         for (PriceChange& change : changes)
             std::swap(change.before, change.after);
-    changeSellingPrices(booking.transaction, pricedDepartment(), changes);
+    if (booking.isAudit())
+        changeSellingPrices(booking.transaction, pricedDepartment(), changes);
+    else
+        changeSellingPrices(booking.transaction, pricedDepartment(), changes, "请另开调价单更正！");
 }

@@ -195,11 +195,23 @@ TEST_P(Delivery, EveryBatchOfAnOrderedDrugCostsWhatWasAgreed) {
         begin(*document);
         copy(*document, order);
         type(*document, document->lines.at(0), "SL", "20");
+        run->execute("update BM_YP set PWXQ = '2020-01-01' where BM = 'A1'"); // since it was ordered
         add(*document, "A1", "10");
         EXPECT_EQ(document->head().number("ZHJ"), order.head().number("ZHJ"));
         add(*document, "M1", "1");
         EXPECT_EQ(document->lines.current().number("DJ"), 1);
     }
+}
+
+TEST_P(Delivery, APackIsFreeAgainWhenItsLineGetsAnotherDrug) {
+    run->execute("update BM_YP set ID = '8123456' where BM = 'A1'");
+    Arrival note(receivingNoteKind);
+    begin(note);
+    const QString pack = "81234560000000000001";
+    note.enterScan(pack, asker);
+    note.enterDrug("A2", DrugEntry::Typed, asker);
+    EXPECT_EQ(refusalOf([&] { note.enterScan(pack, asker); }), "");
+    EXPECT_EQ(note.lines.count(), 2);
 }
 
 TEST_P(Delivery, WhatOnePartWasLetOffNoOtherMakesUpFor) {

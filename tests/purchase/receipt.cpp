@@ -52,6 +52,18 @@ TEST_P(Receipt, NothingComesInBeforeItsApproval) {
     EXPECT_TRUE(receipt.lines.at(0).isEmpty("YPBM"));
 }
 
+TEST_P(Receipt, WithoutAUsualSupplierOneBeginsInTheUsersDepartment) {
+    run->execute("insert into GSP_FirstEnterprise (DWBM, SHR) values ('10002', '')");
+    for (const char* usual : {"", "10002"}) { // nobody, and one who isn't approved
+        FormDM->DefaultSupplierCode = usual;
+        GoodsReceipt receipt;
+        receipt.startNew();
+        EXPECT_EQ(receipt.head().text("DWBM"), "");
+        EXPECT_EQ(receipt.head().text("BMBM"), FormDM->UserDeptCode) << usual;
+        EXPECT_EQ(receipt.head().text("JBRBM"), FormDM->UserCode) << usual;
+    }
+}
+
 TEST_P(Receipt, WhatCameFreeStaysFreeWhateverTheRestCosts) {
     GoodsReceipt receipt;
     fill(receipt, "A1", "B1", 10, 8);
@@ -99,6 +111,19 @@ TEST_P(Receipt, AWorkbookWithoutRetailPricesGivesNothingAway) {
     EXPECT_EQ(asker.questions.takeLast(), "[布洛芬片]的零售价将变为0，您确信要继续吗？");
     type(receipt, imported, "LSJ", "9");
     EXPECT_TRUE(receipt.post(Posting::Audit, asker));
+}
+
+TEST_P(Receipt, APriceThatNoTillWouldTakeIsAskedAbout) {
+    run->execute("update BM_YP set ZDJ = 10");
+    GoodsReceipt receipt;
+    fill(receipt, "A1", "B1", 1, 5);
+    asker.yes = false;
+    for (const char* price : {"10", "9.5"}) {
+        type(receipt, receipt.lines.at(0), "LSJ", price);
+        asker.questions.clear();
+        receipt.ask(Posting::Audit, asker);
+        EXPECT_EQ(asker.questions.join("").contains("低于最低售价"), QString(price) == "9.5") << price;
+    }
 }
 
 TEST_P(Receipt, ASupplierChosenLaterMustDealInWhatTheLinesHave) {
@@ -440,6 +465,15 @@ TEST_P(Receipt, OnlyTheLatestDeliveryTeachesPrices) {
     EXPECT_EQ(learnt("LSJ"), 50) << "nothing was corrected";
 }
 
+TEST_P(Receipt, OneDatedAheadByMistakeHoldsUpNoPrices) {
+    GoodsReceipt ahead, today;
+    fill(ahead, "A1", "B1", 1, 7);
+    ahead.enter("RQ", FormDM->BusinessDate.addDays(200).toString(Qt::ISODate), asker);
+    fill(today, "A1", "B2", 1, 9);
+    ASSERT_EQ(audit(ahead) + audit(today), "");
+    EXPECT_EQ(run->value("select JJ from BM_YP where BM = 'A1'").toDouble(), 9);
+}
+
 TEST_P(Receipt, WhatAStoreHasBoughtTeachesItsHeadOfficeNothing) {
     GoodsReceipt own, stores;
     fill(stores, "A1", "B1", 1, 9);
@@ -634,6 +668,10 @@ TEST_P(Receipt, APartCostsItsPartOfTheWhole) {
         EXPECT_EQ(back.head().number("ZHJ"), 29);
         ASSERT_EQ(audit(back), "");
     }
+    PurchaseReturn third;
+    third.startNew();
+    EXPECT_EQ(refusalOf([&] { third.copyDocument(third.terms.sources[0], receipt.number()); }),
+              "该采购入库单已全部退货！");
     EXPECT_EQ(stock("A1", "B1").number("KCJE"), 0);
 }
 

@@ -72,6 +72,16 @@ TEST_P(Prices, NoDrugLosesItsPriceUnasked) {
     EXPECT_EQ(GetDrugPrice("LSJ", "A1"), 12);
 }
 
+TEST_P(Prices, WhoCannotTakeAnAdjustmentBackHearsWhatToDo) {
+    PriceDocument document(adjustmentKind);
+    document.startNew();
+    document.enterScan("6901", asker);
+    type(document, document.lines.at(0), "LSJ", "13");
+    ASSERT_EQ(audit(document), "");
+    run->execute("update BM_YP set LSJ = 14 where BM = 'A1'");
+    EXPECT_TRUE(unaudit(document).endsWith("已由13改为14，请另开调价单更正！"));
+}
+
 TEST_P(Prices, ADraftFollowsWhatOthersChange) {
     for (const PriceKind* kind : {&adjustmentKind, &promotionKind}) {
         run->execute("update BM_YP set JJ = 8, LSJ = 12 where BM = 'A1'");
