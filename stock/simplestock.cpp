@@ -221,12 +221,14 @@ void SimpleStockDocument::addExpiredBatches(Asker& asker) {
         {stockDepartment(), head().text("CKBM"), FormDM->MainConnection->now().date()}, "KC_KCDTB");
     leaveOutLines(expired);
     const Dataset drugs = drugsOf(expired);
+    bool isAny = false;
     for (int i = 0; i < expired.count(); ++i) {
         const double quantity = available(expired.at(i), true);
         const RowView drug = drugs.find({{"BM", expired.at(i).text("YPBM")}});
         const Row line = drug && quantity > 0 ? addLineOf(drug, asker) : Row();
         if (!line)
             continue;
+        isAny = true;
         takeBatch(line, expired.at(i));
         keepBatch(line); // no other one is meant
         line.set("YXQX", expired.at(i).value("YXQX"));
@@ -235,6 +237,8 @@ void SimpleStockDocument::addExpiredBatches(Asker& asker) {
         line.set("BSYY", "过期");
         lastReason_ = "过期";
     }
+    if (!isAny)
+        asker.inform("该仓库没有其它已过期的药品！");
     if (!lines.isEmpty())
         lines.setCurrent(lines.at(0));
     recalculateTotals();

@@ -3,6 +3,7 @@
 #include "core/rules/context.h"
 #include "core/rules/rights.h"
 #include "core/rules/rounding.h"
+#include "core/rules/texts.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/forms.h"
 #include "documents/dialogs/dialogs.h"
@@ -154,6 +155,10 @@ void GoodsForm::buildScanBox() {
     scanBox_->setMaximumWidth(180);
     scanBox_->setEnabled(false);
     connect(scanBox_, &QLineEdit::returnPressed, this, &GoodsForm::enterScan);
+    connect(scanBox_, &QLineEdit::editingFinished, this, [this] {
+        if (scanBox_->hasFocus() && IsPlusNumberInput(scanBox_->text().trimmed()))
+            enterScan(); // a command was given instead of Enter
+    });
     lineTools()->insertWidget(0, new QLabel("药品条码：", this));
     lineTools()->insertWidget(1, scanBox_);
     // The Tab key passes it just before the lines.

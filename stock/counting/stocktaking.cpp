@@ -388,6 +388,12 @@ void Stocktaking::checkBook(Database& database, bool isBooked) const {
         const QString key = keyOf(line);
         // With what the batch's other lines do to it, or two lines could count it differently.
         const double now = lying.value(key) + (isBooked ? 0 : moved[key]) - line.number("SL");
+        if (!isBooked && isSame(lying.value(key), line.number("ZMSL")) &&
+            !isSame(moved[key], line.number("SL")))
+            throw LineRefusal("[" + line.text("YPMC") + "]" +
+                                  (line.isEmpty("SCPH") ? "" : "的批号[" + line.text("SCPH") + "]") +
+                                  "在本单中不止一行，请将[实盘数量]合计后录入其中一行，并取消选择其它行！",
+                              i);
         if (!isSame(now, line.number("ZMSL")))
             throw LineRefusal("当前行药品的[帐面数量]发生变化，其值(即当前库存数量)为" +
                                   ShortestNumber(RoundDecimals(4, now)) +

@@ -88,9 +88,16 @@ private:
     }
 
     void loadLines() {
+        if (lines_.hasChanges()) // they wait while he looks at another transfer, or mends what was refused
+            typed_[lines_.at(0).text("ID")] = lines_;
         const RowView transfer = transfers_.current();
-        lines_.open(*FormDM->MainConnection, "DBD_MX", "ID = ?",
-                    {transfer ? transfer.text("ID") : QString("")}, "XH");
+        const QString number = transfer ? transfer.text("ID") : QString("");
+        lines_.open(*FormDM->MainConnection, "DBD_MX", "ID = ?", {number}, "XH");
+        const Dataset typed = transfer && !transfer.flag(step_.field) ? typed_.value(number) : Dataset();
+        for (int i = 0; i < lines_.count() && !typed.isEmpty(); ++i)
+            if (const RowView same =
+                    typed.find({{"YPBM", lines_.at(i).value("YPBM")}, {"SCPH", lines_.at(i).value("SCPH")}}))
+                lines_.at(i).set("HWBM", same.value("HWBM"));
         command_->setText(step_.action(done_->value() == "F") + "[&Q]");
         shelves_->setEnabled(transfer && !transfer.flag(step_.field));
     }
@@ -114,6 +121,8 @@ private:
         if (attempt(this, action + "失败！",
                     [&] { takeArrivalStep(step_, confirm, transfer.text("ID"), lines_); })) {
             MsgBox(this, action + "成功！", "提示：", QMessageBox::Information);
+            lines_.acceptChanges();
+            typed_.remove(transfer.text("ID"));
             transfers_.remove(transfer); // the list stays as it is sorted, on the next one
             transfers_.acceptChanges();
             return loadLines();
@@ -123,6 +132,7 @@ private:
 
     const ArrivalStep& step_;
     Dataset transfers_ = Dataset::ofTable("DBD_ZB"), lines_ = Dataset::ofTable("DBD_MX");
+    QHash<QString, Dataset> typed_; // the lines whose shelves aren't stored yet, by transfer
     ChoiceBox* department_ = new ChoiceBox;
     PeriodBar* period_ = new PeriodBar;
     ChoiceRow* done_;

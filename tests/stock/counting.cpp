@@ -164,7 +164,7 @@ TEST_P(Counting, ABatchIsCountedOnceHoweverTheLinesAreSorted) {
         count.enterScan("6901", asker);
     EXPECT_THROW(count.enter(count.lines.at(0), "SPSL", "-1", asker), Failure);
     type(count, count.lines.at(0), "SPSL", "8");
-    EXPECT_TRUE(audit(count).contains("[帐面数量]发生变化")) << "the other line says 10";
+    EXPECT_TRUE(audit(count).contains("的批号[B1]在本单中不止一行")) << "the other line says 10";
     type(count, count.lines.at(1), "SCPH", "B2");
     ASSERT_EQ(audit(count), "");
     count.lines.sort("SCPH", true);

@@ -100,8 +100,14 @@ TEST_P(SimpleStock, ExpiredBatchesAreListedWhole) {
     addStock("A2", "NONE", 3, 1);
     SimpleStockDocument loss(lossKind);
     open(loss);
-    for (int i = 0; i < 2; ++i)
-        loss.addExpiredBatches(asker);
+    struct : ScriptedAsker {
+        void inform(const QString& text) override { heard << text; }
+        QStringList heard;
+    } listener;
+    for (int i = 0; i < 2; ++i) {
+        loss.addExpiredBatches(listener);
+        EXPECT_EQ(listener.heard.size(), i);
+    }
     ASSERT_EQ(loss.lines.count(), 1) << "the second time finds nothing more";
     EXPECT_EQ(loss.lines.at(0).text("SCPH"), "OLD");
     EXPECT_EQ(loss.lines.at(0).text("BSYY"), "过期");

@@ -4,6 +4,7 @@
 #include "stock/counting/stocktaking.h"
 #include "stock/forms.h"
 #include "stock/simplestockform.h"
+#include "stock/transfer/arrival.h"
 #include "tests/support/documents/windowtest.h"
 #include "tests/support/pickers.h"
 
@@ -116,6 +117,43 @@ TEST_P(StockWindow, EnterPassesTheBatchOfADrugThatHasNone) {
     enter("MQ");
     enter("5");
     EXPECT_EQ(form->document().lines.at(0).number("SL"), 5);
+}
+
+TEST_P(StockWindow, AQuantityInTheCodeBoxCountsWithoutEnter) {
+    run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL, KYSL, KCJE, CBJJ) values "
+                 "('01', '0101', 'A2', 'B1', 90, 90, 90, 1)");
+    auto* form = new SimpleStockForm(lossKind, "TFormKC_BSD", "报损单");
+    show(form);
+    press(Qt::Key_A, Qt::AltModifier);
+    form->findChild<QWidget*>("Edit_Codebar")->setFocus();
+    enter("6902");
+    form->findChild<QWidget*>("Edit_Codebar")->setFocus();
+    QTest::keyClicks(QApplication::focusWidget(), "+3");
+    press(Qt::Key_F9);
+    EXPECT_EQ(lastSaid(), "审核通过成功！");
+    EXPECT_EQ(stock("A2", "B1").number("KCSL"), 87);
+}
+
+TEST_P(StockWindow, ShelvesTypedForOneTransferWaitWhileAnotherIsLookedAt) {
+    for (const char* number : {"T1", "T2"}) {
+        run->execute("insert into DBD_ZB (ID, RQ, DCBMBM, DRBMBM, DRCKBM, SH, QR, YS) values "
+                     "(?, '2026-12-01', '01', '01', '0101', 'T', 'F', 'F')",
+                     {number});
+        run->execute("insert into DBD_MX (ID, XH, YPBM, SCPH, CB, SL) values (?, 1, 'A1', 'B1', 'A', 1)",
+                     {number});
+    }
+    const std::unique_ptr<QWidget> window(arrivalForm(receiptStep, nullptr));
+    Dataset& transfers = *window->findChild<DataGrid*>("DBGridEh1")->dataset();
+    auto* grid = window->findChild<DataGrid*>("DBGridEh2");
+    const auto look = [&](int transfer) {
+        transfers.setCurrent(transfers.at(transfer));
+        window->findChild<DataGrid*>("DBGridEh1")->moved();
+        return grid->dataset()->at(0).text("HWBM");
+    };
+    look(0);
+    grid->dataset()->at(0).set("HWBM", "A-1");
+    EXPECT_EQ(look(1), "");
+    EXPECT_EQ(look(0), "A-1");
 }
 
 TEST_P(StockWindow, WhatIsMissingIsWhereTheNextTextGoes) {
