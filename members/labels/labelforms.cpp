@@ -11,7 +11,6 @@
 #include "core/ui/hotkeys.h"
 #include "core/ui/messages.h"
 #include "documents/dialogs/dialogs.h"
-#include "documents/goods/sellingprices.h"
 #include "masterdata/dialogs.h"
 #include "masterdata/lookup/lists.h"
 #include "masterdata/lookup/places.h"
@@ -49,6 +48,10 @@ public:
     TFormCX_RKD() : ListForm("TFormCX_RKD", "从[采购入库单]中选取药品", nullptr) {
         addCommand("btOK", "dialog-ok", "确定[&O]", {}, [this] {
             load();
+            if (!loaded_.isEmpty() && !lines_.find({{"FLAG", "T"}})) {
+                grid->focusCell("FLAG");
+                throw Failure("还没有选择药品呢！");
+            }
             if (!loaded_.isEmpty() && saveBy([this] { storeMarks(lines_); }, true)) {
                 chosen = loaded_;
                 close();
@@ -57,6 +60,11 @@ public:
         addExit();
         connect(number_, &QLineEdit::editingFinished, this,
                 [this] { attempt(this, {}, [this] { load(); }); });
+        connect(number_, &QLineEdit::returnPressed, this, [this] {
+            attempt(this, {}, [this] { load(); });
+            if (!lines_.isEmpty())
+                grid->focusCell("FLAG"); // where the space bar ticks
+        });
         QWidget* pick = namedButton("btCK", "…", [this] {
             const QString picked =
                 ChooseReferenceDocument(this, {.table = "RKD_ZB",
@@ -194,7 +202,7 @@ private:
             {"XH"},   {.field = "YPBM", .editable = true, .button = CellButton::WhenCurrent},
             {"YPMC"}, {"YPGG"},
             {"JXMC"}, {"SCCJ"},
-            {"JLDW"}, {.field = "SL", .editable = true},
+            {"JLDW"}, {.field = "SL", .editable = true, .entersDown = true},
             {"PFJ"},  {"LSJ"},
             {"HYJ"}};
         if (queue_.hasBarCodes())
@@ -314,10 +322,11 @@ private:
                 !row.isEmpty("YPTM") && row.text("YPTM") != inStoreBarCode(row.text("YPBM")))
                 coded << row.text("YPMC");
         coded.removeDuplicates();
-        if (!coded.isEmpty() &&
-            !Confirm(this, priceQuestion(coded, "已有的条码将被替换，扫描原条码将找不到该药品")))
-            return;
-        const QStringList refusals = queue_.generateBarCodes();
+        const QString more = coded.size() > 1 ? QString("等%1种药品").arg(coded.size()) : QString();
+        const bool replaces =
+            coded.isEmpty() || Confirm(this, "[" + coded.value(0) + "]" + more +
+                                                 "已有条码，也要替换吗？替换后扫描原条码将找不到该药品。");
+        const QStringList refusals = queue_.generateBarCodes(replaces);
         save(true);
         if (!refusals.isEmpty())
             ShowLongMessage(this, "提示：", "以下药品没有生成条码：", refusals.join('\n'));

@@ -130,7 +130,7 @@ void LabelQueue::setBarCode(const Row& row, const QString& barCode) {
     row.set("YPTM", barCode);
 }
 
-QStringList LabelQueue::generateBarCodes() {
+QStringList LabelQueue::generateBarCodes(bool replacesOthers) {
     QStringList refusals;
     Dataset coded;
     FormDM->MainConnection->write([&](Transaction& transaction) {
@@ -138,7 +138,7 @@ QStringList LabelQueue::generateBarCodes() {
         coded = rows;
         for (int i = 0; i < coded.count(); ++i) {
             const Row row = coded.at(i);
-            if (row.isEmpty("YPBM"))
+            if (row.isEmpty("YPBM") || !(replacesOthers || row.isEmpty("YPTM")))
                 continue;
             const QString barCode = inStoreBarCode(row.text("YPBM"));
             if (const QString refusal = writeBarCode(transaction.database(), row, barCode); refusal.isEmpty())

@@ -21,7 +21,7 @@ public:
 
     // These write the drug's record at once. What another drug has is refused, in a Failure or in the answer.
     void setBarCode(const Row& row, const QString& barCode);
-    QStringList generateBarCodes();
+    QStringList generateBarCodes(bool replacesOthers = true); // else only for drugs that have none
 
     void save();
     void clear();

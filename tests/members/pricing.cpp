@@ -18,6 +18,7 @@
 #include <QAction>
 #include <QApplication>
 #include <QLineEdit>
+#include <QPushButton>
 #include <QTest>
 
 namespace {
@@ -247,6 +248,59 @@ TEST_P(Pricing, TheNumberOfLabelsBecomesNoBarCode) {
     }
     EXPECT_EQ(grid->dataset()->at(0).number("SL"), 5);
     EXPECT_EQ(list("select TM from BM_YP where TM <> ''"), "");
+}
+
+TEST_P(Pricing, WhoKeepsTheMakersCodesStillGetsThoseThatAreMissing) {
+    run->execute("update BM_YP set TM = '6901' where BM = 'A1'");
+    LabelQueue queue("YP_TMDY");
+    for (const char* drug : {"456", "A1"})
+        queue.describe(queue.rows.append(), drug);
+    EXPECT_TRUE(queue.generateBarCodes(false).isEmpty());
+    EXPECT_EQ(list("select TM from BM_YP where TM <> '' order by BM"), "2045600000003 6901");
+}
+
+TEST_P(Pricing, NumbersOfLabelsAreTypedOneBelowTheOther) {
+    const std::unique_ptr<QWidget> window(barCodeLabelWindow(nullptr));
+    window->show();
+    QApplication::setActiveWindow(window.get());
+    auto* grid = window->findChild<DataGrid*>();
+    const auto enter = [](const QString& text) {
+        QTest::keyClicks(QApplication::focusWidget(), text);
+        QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
+    };
+    for (const char* text : {"A1", "1", "456", "1"})
+        enter(text);
+    grid->dataset()->setCurrent(grid->dataset()->at(0));
+    grid->focusCell("SL");
+    enter("5");
+    enter("6");
+    EXPECT_EQ(grid->dataset()->at(0).number("SL"), 5);
+    EXPECT_EQ(grid->dataset()->at(1).number("SL"), 6);
+}
+
+TEST_P(Pricing, LinesOfAReceiptAreTickedWithTheKeyboard) {
+    run->execute("insert into RKD_ZB (ID, SH) values ('R1', 'T')");
+    run->execute("insert into RKD_MX (ID, XH, YPBM, SL) values ('R1', 1, '456', 4)");
+    const std::unique_ptr<QWidget> window(barCodeLabelWindow(nullptr));
+    QString said;
+    messageBoxHook = [&](const QString& text, QMessageBox::StandardButtons) {
+        said = text;
+        return QMessageBox::Ok;
+    };
+    dialogHook = [&](QDialog& dialog) {
+        QApplication::setActiveWindow(&dialog);
+        dialog.findChild<QLineEdit*>()->setFocus();
+        QTest::keyClicks(QApplication::focusWidget(), "R1");
+        QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
+        dialog.findChild<QAction*>("btOK")->trigger();
+        EXPECT_EQ(said, "还没有选择药品呢！");
+        QTest::keyClick(QApplication::focusWidget(), Qt::Key_Space);
+        dialog.findChild<QAction*>("btOK")->trigger();
+    };
+    window->findChild<QPushButton*>("btReference")->click();
+    dialogHook = nullptr;
+    messageBoxHook = nullptr;
+    EXPECT_EQ(window->findChild<DataGrid*>()->dataset()->at(0).number("SL"), 4);
 }
 
 TEST_P(Pricing, DeletingTwoVouchersTakesTwoNeighbours) {
