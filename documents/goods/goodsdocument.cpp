@@ -276,8 +276,10 @@ Row GoodsDocument::lineFor(DrugEntry entry, const QString& drug) {
     if (!line || !(replacesCurrent(entry) || line.isEmpty("YPBM")))
         return appendLine();
     untie(line, drug);
-    if (!line.isEmpty("YPBM"))
+    if (!line.isEmpty("YPBM")) {
+        batches_.takeBackShares(line); // or the rest of the wrong drug's quantity would stay
         forgetFindings(line);
+    }
     return line;
 }
 

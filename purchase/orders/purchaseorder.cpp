@@ -4,6 +4,7 @@
 #include "core/rules/context.h"
 #include "documents/goods/listed.h"
 #include "documents/openquantities.h"
+#include "masterdata/lookup/gates.h"
 
 PurchaseOrder::PurchaseOrder()
     : Order({.code = "DHD",
@@ -80,6 +81,13 @@ void PurchaseOrder::checkHeader() {
     PurchaseDocument::checkHeader();
     requireMethod();
     checkAdvance("预付");
+}
+
+// It may have waited until the supplier's licence had ended. What was ordered once may be corrected.
+bool PurchaseOrder::ask(Posting posting, Asker& asker) {
+    if (posting == Posting::Audit && head().isEmpty("SHR"))
+        refuse(CheckSupplierGsp(head().text("DWBM"), true));
+    return Order::ask(posting, asker);
 }
 
 // One that a receipt has generated is delivered from the start.

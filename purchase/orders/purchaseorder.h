@@ -18,6 +18,7 @@ public:
 
     void fieldChanged(const QString& field) override;
     void book(const Booking& booking) override;
+    bool ask(Posting posting, Asker& asker) override;
     void rewind(const DocumentCopy& copy) const override;
 
 protected:

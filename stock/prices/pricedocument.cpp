@@ -115,10 +115,17 @@ bool PriceDocument::ask(Posting posting, Asker& asker) {
     if (is.isPromotion && posting == Posting::Audit) // its window may have stood open
         followSellingPrices(lines, pricedDepartment());
     const bool isForAll = !is.isPromotion && pricedDepartment().isEmpty();
-    QStringList lost, dearer;
+    QStringList lost, dearer, twice;
+    QHash<QString, RowView> firstOf;
     for (int i = 0; i < lines.count(); ++i) {
         const RowView line = lines.at(i);
         const double retail = line.number("LSJ");
+        const RowView first = firstOf.value(line.text("YPBM"), line);
+        firstOf.insert(line.text("YPBM"), first);
+        if (std::ranges::any_of(sellingPrices, [&](const QString& price) {
+                return line.has(price) && line.number(price) != first.number(price);
+            }))
+            twice << line.text("YPMC");
         if (isForAll && retail == 0 && line.number("LSJ_OLD") != 0)
             lost << line.text("YPMC");
         if (!changedPrices(line).isEmpty() && retail > 0 && line.number("HYJ") > retail)
@@ -128,9 +135,10 @@ bool PriceDocument::ask(Posting posting, Asker& asker) {
     if (!is.isPromotion && posting == Posting::Audit)
         held = heldByPromotions(pricedDepartment(), changedPrices(lines));
     if (posting == Posting::Audit)
-        for (const QString& question : {lostPriceQuestion(lost), priceQuestion(dearer, "的会员价高于零售价"),
-                                        tooLowQuestion(changedPrices(lines)),
-                                        priceQuestion(held, "正在促销，结束前仍按促销单中的价格销售")})
+        for (const QString& question :
+             {priceQuestion(twice, "在本单中不止一行，以第一行的售价为准"), lostPriceQuestion(lost),
+              priceQuestion(dearer, "的会员价高于零售价"), tooLowQuestion(changedPrices(lines)),
+              priceQuestion(held, "正在促销，结束前仍按促销单中的价格销售")})
             if (!question.isEmpty() && !asker.confirm(question))
                 return false;
     return GoodsDocument::ask(posting, asker);

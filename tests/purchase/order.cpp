@@ -50,6 +50,18 @@ TEST_P(Purchasing, AnAdvanceIsBookedAndGivenBack) {
     EXPECT_EQ(balance("YUFYE"), 0);
 }
 
+TEST_P(Purchasing, AnOrderThatWaitedNeedsAnApprovedSupplier) {
+    PurchaseOrder order;
+    begin(order, "A1", "1");
+    order.save(SaveMode::Button);
+    run->execute("insert into GSP_FirstEnterprise (DWBM, SHR) values ('10002', '')");
+    EXPECT_EQ(audit(order), "该单位在首营企业审批表中还没有审核通过！");
+    run->execute("update GSP_FirstEnterprise set SHR = '王五'");
+    ASSERT_EQ(audit(order) + unaudit(order), "");
+    run->execute("update GSP_FirstEnterprise set SHR = ''");
+    EXPECT_EQ(audit(order), "") << "it is only corrected";
+}
+
 TEST_P(Purchasing, APriceTypedIntoTheDrugsRecordIsOffered) {
     for (const auto& [tracked, paid, offered] : {std::tuple("DJ", 10.0, 9.0), {"DJ_HS", 11.3, 10.17}}) {
         run->execute("update GG_XTBL set JJ_GZFS = ?", {tracked});

@@ -82,6 +82,18 @@ TEST_P(Prices, WhoCannotTakeAnAdjustmentBackHearsWhatToDo) {
     EXPECT_TRUE(unaudit(document).endsWith("已由13改为14，请另开调价单更正！"));
 }
 
+TEST_P(Prices, WhoEntersADrugTwiceHearsWhichPriceCounts) {
+    PriceDocument document(adjustmentKind);
+    document.startNew();
+    asker.yes = false;
+    for (const char* price : {"13", "14"}) {
+        document.enterScan("6901", asker);
+        type(document, document.lines.current(), "LSJ", price);
+        document.ask(Posting::Audit, asker);
+        EXPECT_EQ(asker.questions.join("").contains("以第一行的售价为准"), document.lines.count() == 2);
+    }
+}
+
 TEST_P(Prices, ADraftFollowsWhatOthersChange) {
     for (const PriceKind* kind : {&adjustmentKind, &promotionKind}) {
         run->execute("update BM_YP set JJ = 8, LSJ = 12 where BM = 'A1'");

@@ -94,6 +94,18 @@ TEST_P(SimpleStock, MoreThanThereIsNeedsABatch) {
     EXPECT_THROW(loss.enterScan("6902", asker), Failure) << "nothing of it in stock";
 }
 
+TEST_P(SimpleStock, AnotherDrugTakesThePlaceOfAllThatWasTyped) {
+    addStock("A2", "C1", 9, 1);
+    SimpleStockDocument loss(lossKind);
+    open(loss);
+    loss.enterDrug("A1", DrugEntry::Scanned, asker);
+    type(loss, loss.lines.at(0), "SL", "10");
+    ASSERT_EQ(loss.lines.count(), 2);
+    loss.enterDrug("A2", DrugEntry::Typed, asker);
+    EXPECT_EQ(loss.lines.count(), 1);
+    EXPECT_EQ(loss.lines.at(0).text("YPBM"), "A2");
+}
+
 TEST_P(SimpleStock, ExpiredBatchesAreListedWhole) {
     addStock("A2", "OLD", 3, 0, FormDM->BusinessDate.addDays(-1));
     addStock("A2", "TODAY", 3, 1, FormDM->BusinessDate);
