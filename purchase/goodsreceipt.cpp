@@ -328,7 +328,7 @@ static const Ordered accepted{"YSD_MX", "", "", "HGSL", "验收合格数量"};
 // A batch that is corrected here was written down wrongly before, too.
 bool GoodsReceipt::acceptsOtherBatches(Asker& asker) const {
     QStringList others;
-    for (const QString kind : {"SHD", "YSD"}) {
+    for (const QString kind : {"DHD", "SHD", "YSD"}) {
         Dataset before = Dataset::ofTable(kind + "_MX");
         for (const QString& number : sourcesOf(kind)) {
             const Dataset note = keyedRows(*FormDM->MainConnection, kind + "_ZB", {{number}});

@@ -171,10 +171,6 @@ void PurchaseDocument::requireHeaderForDrugs() const {
 bool PurchaseDocument::admits(const RowView& drug, Asker&) {
     if (!terms.buys)
         return true;
-    for (int i = 0; i < lines.count(); ++i) // what was ordered may arrive in several batches
-        if (const RowView copied = lines.at(i);
-            copied.has("LYID") && !copied.isEmpty("LYID") && copied.value("YPBM") == drug.value("BM"))
-            return true;
     if (!drug.flag("QY_FLAG"))
         throw Failure("[" + drug.text("MC") + "]已停用！");
     if (!isInScope(drug, FormDM->CompanyScope))

@@ -203,25 +203,37 @@ bool GoodsDocument::enterDrug(const QString& text, DrugEntry entry, Asker& asker
     return true;
 }
 
+static bool isCopied(const Dataset& lines, const RowView& drug) {
+    for (int i = 0; i < lines.count(); ++i)
+        if (const RowView line = lines.at(i);
+            line.has("LYID") && !line.isEmpty("LYID") && line.value("YPBM") == drug.value("BM"))
+            return true;
+    return false;
+}
+
 Dataset GoodsDocument::findDrug(const QString& text, DrugSearch::By by, Asker& asker) {
     requireHeaderForDrugs();
     static const QRegularExpression barCode("^\\d{12,}$"); // scanned where a drug is typed
     DrugSearch search = drugSearch();
     search.by = by == DrugSearch::Text && barCode.match(text).hasMatch() ? DrugSearch::BarCode : by;
     Dataset found = FindDrugs(text, search);
+    if (found.isEmpty() && goods.offersNewDrugs) {
+        found = FindDrugs(text, {.by = DrugSearch::Record, .byCodeOnly = true});
+        if (!found.isEmpty() && !isCopied(lines, found.at(0)))
+            throw Failure("[" + found.at(0).text("MC") + "]已停用！");
+    }
     if (found.isEmpty()) {
         if (!goods.offersNewDrugs)
             throw Failure("无符合条件的药品！");
-        if (const Dataset ended = FindDrugs(text, {.by = DrugSearch::Record, .byCodeOnly = true});
-            !ended.isEmpty())
-            throw Failure("[" + ended.at(0).text("MC") + "]已停用！");
         const QString added = asker.confirm("无符合条件的药品,您打算现在添加吗?")
                                   ? asker.addDrug(search.by == DrugSearch::BarCode ? text : QString())
                                   : QString();
         return added.isEmpty() ? Dataset() : findDrug(added, DrugSearch::Code, asker);
     }
     const RowView drug = found.count() == 1 ? found.at(0) : asker.pickDrug(found);
-    if (!drug || !admits(drug, asker))
+    // What was ordered may arrive in several batches, whatever has become of its drug since.
+    const bool isExpected = drug && goods.offersNewDrugs && isCopied(lines, drug);
+    if (!drug || !(isExpected || admits(drug, asker)))
         return {};
     found.setFilter([id = drug.id()](const RowView& row) { return row.id() == id; });
     return found;

@@ -118,6 +118,21 @@ TEST_P(Delivery, WhatLiesBesideACopiedLineTakesItsPlace) {
     EXPECT_TRUE(refusalOf([&] { copy(again, acceptance); }).contains("不能再次引用"));
 }
 
+TEST_P(Delivery, WhatOneSupplierWasToDeliverIsOwedToNoOtherUnasked) {
+    PurchaseOrder order;
+    begin(order);
+    add(order, "A2", "5");
+    ASSERT_EQ(audit(order), "");
+    GoodsReceipt receipt;
+    begin(receipt);
+    copy(receipt, order);
+    asker.yes = false;
+    EXPECT_TRUE(receipt.ask(Posting::Audit, asker));
+    receipt.enterPartner("10001", false, asker);
+    EXPECT_FALSE(receipt.ask(Posting::Audit, asker));
+    EXPECT_TRUE(asker.questions.last().contains("采购订货单(" + order.number() + ")的供货商是[华康医药]"));
+}
+
 TEST_P(Delivery, AnAgreedAmountHoldsForEachBatch) {
     const char* const cases[][5] = {{"10", "10", "95", "6", "4"}, // boxes, and grams
                                     {"5000", "0.06", "292.5", "3000", "2000"}};
@@ -195,7 +210,7 @@ TEST_P(Delivery, EveryBatchOfAnOrderedDrugCostsWhatWasAgreed) {
         begin(*document);
         copy(*document, order);
         type(*document, document->lines.at(0), "SL", "20");
-        run->execute("update BM_YP set PWXQ = '2020-01-01' where BM = 'A1'"); // since it was ordered
+        run->execute("update BM_YP set PWXQ = '2020-01-01', QY_FLAG = 'F' where BM = 'A1'"); // since
         add(*document, "A1", "10");
         EXPECT_EQ(document->head().number("ZHJ"), order.head().number("ZHJ"));
         add(*document, "M1", "1");
