@@ -37,10 +37,13 @@ void NoticeForm::approve(bool approved) {
     const auto& remark = record_.kind.notice.remark;
     MsgBox(this, action + "成功！" + (remark ? remark(record_.head()) : QString()), "提示：",
            QMessageBox::Information);
-    if (const auto& likewise = record_.kind.notice.likewise; approved && likewise)
-        if (const Notice::Likewise more = likewise(record_.head());
-            !more.question.isEmpty() && Confirm(this, more.question))
-            perform(action + "失败！", more.approve);
+    const auto& likewise = record_.kind.notice.likewise;
+    while (approved && likewise) { // what a failure leaves is named once more
+        const Notice::Likewise more = likewise(record_.head());
+        if (more.question.isEmpty() || !Confirm(this, more.question) ||
+            perform(action + "失败！", more.approve))
+            return;
+    }
 }
 
 Report NoticeForm::report() {

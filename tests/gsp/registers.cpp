@@ -970,6 +970,16 @@ TEST_P(Registers, WhatBelongsToAStoppedBatchIsOfferedWithIt) {
     EXPECT_EQ(approve(saleStops), 4);
     EXPECT_EQ(run->value("select count(*) from GSP_TSTZD where SH = 'T' and TSYY = '召回'").toInt(), 4);
     EXPECT_EQ(approve(saleResumptions), 0);
+
+    run->execute("create unique index refusal on GSP_TSTZD (YPBM) where YPBM = 'K1'");
+    int asked = 0;
+    messageBoxHook = [&](const QString& text, QMessageBox::StandardButtons) {
+        if (text.startsWith("同批号") && ++asked == 2)
+            run->execute("drop index refusal");
+        return QMessageBox::Yes;
+    };
+    EXPECT_EQ(approve(saleStops), 4);
+    EXPECT_EQ(asked, 2) << "what was left is named";
 }
 
 TEST_P(Registers, ARecallKnowsItsBatch) {
