@@ -82,9 +82,15 @@ Values whereabouts(const Row& record, const QString& department) {
         first = std::min(first, sold.at(i).date("RKRQ"));
         last = std::max(last, sold.at(i).date("YXQZ"));
     }
-    const double quantity = sold.sum("KCSL"), returned = lines(moved, "XTD", record, department).sum("KCSL");
+    const double quantity = sold.sum("KCSL");
+    const Dataset returned = // wherever the buyers brought it
+        lines("sum(M.SL) as KCSL from %1_ZB Z join %1_MX M on M.ID = Z.ID left join XSD_ZB S on S.ID = "
+              "M.LYID where Z.SH = 'T' and " +
+                  movingStockOf("coalesce(S.BMBM, Z.BMBM)", department).sql +
+                  " and M.YPBM = ? and coalesce(M.SCPH, '') = ?",
+              "XTD", record, department);
     return {{"XSSL", quantity},
-            {"WZHSL", std::max(0.0, snapped(quantity - returned))},
+            {"WZHSL", std::max(0.0, snapped(quantity - returned.sum("KCSL")))},
             {"XSRQ", first.toString(Qt::ISODate) + (last > first ? "至" + last.toString(Qt::ISODate) : "")},
             {"GMR", buyers.join("、")}};
 }

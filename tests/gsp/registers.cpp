@@ -1045,6 +1045,8 @@ TEST_P(Registers, ARecallForgetsTheSalesOfAnotherShop) {
     run->execute("insert into BM_BM (BM, MC, FL, LX) values ('0108', '分店', '01', '门店')");
     run->execute("insert into XSD_ZB (ID, RQ, BMBM, DWMC, SH) values ('2', '2026-06-02', '0108', '甲', 'T')");
     run->execute("insert into XSD_MX (ID, XH, YPBM, SCPH, SL) values ('2', 1, 'A1', 'B1', 3)");
+    run->execute("insert into XTD_ZB (ID, RQ, BMBM, SH) values ('3', '2026-06-09', '0108', 'T')");
+    run->execute("insert into XTD_MX (ID, XH, YPBM, SCPH, SL, LYID) values ('3', 1, 'A1', 'B1', 1, '1')");
     QualityRecord recall(*recalls.record);
     recall.create();
     recall.head().set("YPBM", "A1");
@@ -1057,9 +1059,9 @@ TEST_P(Registers, ARecallForgetsTheSalesOfAnotherShop) {
             texts << recall.head().text(field);
         return texts.join(" ");
     };
-    EXPECT_EQ(knownIn("01"), "2030-01-01 4 5 2026-06-01 诊所 5");
+    EXPECT_EQ(knownIn("01"), "2030-01-01 4 5 2026-06-01 诊所 4");
     EXPECT_EQ(knownIn("02"), "2030-01-01 2    ");
-    EXPECT_EQ(knownIn("01"), "2030-01-01 4 5 2026-06-01 诊所 5");
+    EXPECT_EQ(knownIn("01"), "2030-01-01 4 5 2026-06-01 诊所 4");
     EXPECT_EQ(knownIn("03"), "2030-01-01     ") << "which never had the batch";
     recall.head().set("SCPH", "B2");
     recall.changed("SCPH");
