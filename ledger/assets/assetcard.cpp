@@ -298,6 +298,20 @@ QString AssetCard::voucherHint() const {
                                        .arg(number, differences.join("，"));
 }
 
+QString AssetCard::depreciationHint() const {
+    if (!isReduction())
+        return {};
+    const QString last = FormDM->MainConnection
+                             ->value("select max(Period) from FA_Depreciation where FaCode = ? and "
+                                     "Audit = 'T' and CurDepValue <> 0 and Period > ?",
+                                     {code(), row().date("CutDate").toString("yyyyMM")})
+                             .toString();
+    return last.isEmpty() ? QString()
+                          : QString("\n\n减少日期以后还计提了折旧(至%1)，请核对！如不应计提，请删除减少记录，"
+                                    "取消折旧的审核，再重新登记。")
+                                .arg(QDate::fromString(last + "01", "yyyyMMdd").toString("yyyy年M月"));
+}
+
 QString AssetCard::removalQuestion() const {
     const Dataset change = storedChange(*FormDM->MainConnection);
     if (!change.isEmpty() && RecordExists("JZPZ_ZB", "ID", change.at(0).text("VoucherNumber")))

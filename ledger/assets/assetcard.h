@@ -35,6 +35,8 @@ public:
     QString makeVoucher();
     // What to tell about an audited voucher whose account or amount the card no longer has, else "".
     QString voucherHint() const;
+    // And about months after its reduction that were depreciated before that was entered.
+    QString depreciationHint() const;
     // Of the asset, or of its reduction alone. A Failure when it can't be deleted.
     QString removalQuestion() const;
     void remove();

@@ -257,7 +257,8 @@ void TFormFA_Change::reject() {
 
 void TFormFA_Change::save() {
     if (perform("保存失败！", [this] { asset_.save(); }))
-        MsgBox(this, "保存成功！" + asset_.voucherHint(), "提示：", QMessageBox::Information);
+        MsgBox(this, "保存成功！" + asset_.voucherHint() + asset_.depreciationHint(), "提示：",
+               QMessageBox::Information);
 }
 
 void TFormFA_Change::makeVoucher() {

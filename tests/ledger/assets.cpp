@@ -266,6 +266,22 @@ TEST_P(Assets, ADraftFollowsItsCard) {
     EXPECT_EQ(lines(), "1301 8000 -") << "not the asset twice";
 }
 
+TEST_P(Assets, AReductionThatIsEnteredLateTellsOfTheDepreciationSince) {
+    add("A");
+    for (const Depreciation& month : {april, may}) {
+        month.generate();
+        month.audit();
+    }
+    AssetCard card(AssetCard::Reduce);
+    card.open("A");
+    card.enter("CutMode", "报废");
+    for (const auto& [day, hint] : {std::pair(QDate(2024, 5, 2), false), {QDate(2024, 4, 30), true}}) {
+        card.enter("CutDate", day);
+        card.save();
+        EXPECT_EQ(card.depreciationHint().contains("至2024年5月"), hint) << day.toString().toStdString();
+    }
+}
+
 TEST_P(Assets, AReductionIsBookedAndTakenBack) {
     add("A");
     AssetCard reduced(AssetCard::Reduce), edited(AssetCard::Edit);
