@@ -31,6 +31,11 @@ namespace {
 
 constexpr char printCode[] = "GZ001";
 
+// By which print formats ask for the name of the item in a column.
+QString titleOf(const QString& column) {
+    return column + "标题";
+}
+
 GridColumn typed(const QString& field, int width, CellKind kind = CellKind::Usual) {
     return {.field = field, .width = width, .editable = true, .kind = kind};
 }
@@ -128,7 +133,12 @@ QWidget* TFormGZ_Main::makeCommands() {
     add("tbPrint", "document-print", "打印[&P]", [this] { print(); });
     add("tbPrintFormat", "document-edit", "格式[&G]", [this] {
         Report seen = report();
-        seen.lines = shownTable(*grid_); // a new format begins with these columns
+        QList<GridColumn> columns = grid_->columns(); // with which a new format begins
+        for (GridColumn& column : columns)
+            if (sheet_.items.find({{"LM", column.field}})) // it may be renamed, or another one, some day
+                column.caption = column.caption.section('|', 0, 0) + "|{{" + titleOf(column.field) + "}}";
+        Dataset rows = sheet_.lines;
+        seen.lines = shownTable(DataGrid(&rows, columns));
         DesignPrintFormat(this, "BB", printCode, &seen);
     });
     add("tbReport", "view-financial-list", "报表[&B]", [this] {
@@ -353,9 +363,11 @@ QString TFormGZ_Main::title() const {
 }
 
 Report TFormGZ_Main::report() const {
-    const QMap<QString, QVariant> values{{"年度", sheet_.month().toString("yyyy")},
-                                         {"月份", sheet_.month().toString("M")},
-                                         {searchedFor, sheet_.month().toString("yyyy年M月")}};
+    QMap<QString, QVariant> values{{"年度", sheet_.month().toString("yyyy")},
+                                   {"月份", sheet_.month().toString("M")},
+                                   {searchedFor, sheet_.month().toString("yyyy年M月")}};
+    for (int i = 0; i < sheet_.items.count(); ++i)
+        values[titleOf(sheet_.items.at(i).text("LM"))] = sheet_.items.at(i).text("XM");
     return {.title = "《工资花名册》",
             .header = sheet_.header,
             .lines = sheet_.lines,

@@ -350,6 +350,7 @@ TEST_P(LedgerWindows, WagesTypedRowByRowLeaveTheEmployeesAlone) {
 }
 
 TEST_P(LedgerWindows, AFormatOfWagesBeginsWithTheirMonthAndSums) {
+    run->execute("insert into GZ_XM (XH, XM, LM) values (1, '工资', 'F1')");
     TFormGZ_Main form(nullptr);
     QString proposed;
     QTimer::singleShot(0, [&] {
@@ -358,7 +359,7 @@ TEST_P(LedgerWindows, AFormatOfWagesBeginsWithTheirMonthAndSums) {
         designer->close();
     });
     form.findChild<QAction*>("tbPrintFormat")->trigger();
-    for (const char* part : {"{{查询条件}}", "员工编码", "total=\"SUM.SFGZ\""})
+    for (const char* part : {"{{查询条件}}", "员工编码", "{{F1标题}}", "total=\"SUM.SFGZ\""})
         EXPECT_TRUE(proposed.contains(part)) << part;
 }
 
