@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr double padding = 3, lineHeight = 16, em = 12;
+constexpr double padding = 3, lineHeight = 16, em = 12, smallest = 0.65; // of the usual size
 
 QFont fontOf(double size, bool bold = false) {
     QFont font(QStringList{"Noto Sans CJK SC", "Microsoft YaHei", "SimSun"});
@@ -78,6 +78,7 @@ private:
     void chooseWidths();
     void makeRoomForGroups(QList<double>& widths, const QFontMetricsF& bold) const;
     bool leaveOutEmptyColumns();
+    double partsOf(double width) const { return std::ceil(smallest * width / area_.width()); }
     void splitColumns(double width);
     void paginate();
     QString text(int row, int column) const;
@@ -162,8 +163,7 @@ bool TablePages::leaveOutEmptyColumns() {
 
 // A table that would become too small to read goes on on the next page, in equal parts.
 void TablePages::splitColumns(double width) {
-    constexpr double smallest = 0.65;
-    const double part = width / std::ceil(smallest * width / area_.width());
+    const double part = width / partsOf(width);
     double used = 0, widest = 0;
     for (int i = 0; i < widths_.size(); ++i) {
         if (used >= part) {
@@ -191,7 +191,7 @@ void TablePages::makeRoomForGroups(QList<double>& widths, const QFontMetricsF& b
 
 void TablePages::chooseWidths() {
     const QFontMetricsF metrics(fontOf(em)), bold(fontOf(em, true));
-    QList<double> least;
+    QList<double> least, roomy;
     QList<int> sample(qMin(int(rows_.count()), 500));
     std::iota(sample.begin(), sample.end(), 0);
     for (int i = 0; i < columns_.size(); ++i) {
@@ -201,17 +201,18 @@ void TablePages::chooseWidths() {
         if (width > 4 * em)
             width = qMax(4 * em, width / 2 + em);
         double whole = 5 * em;
+        bool isLong = false; // a few letters to the line would take pages
         for (const int row : columns_[i].isNumber() ? widestNumbers(columns_[i].name) : sample) {
             const QString content = text(row, i);
             width = qMax(width, metrics.horizontalAdvance(content));
             whole = qMax(whole, metrics.horizontalAdvance(longestNumber(content)));
-            if (content.size() > 200) // a few letters to the line would take pages
-                whole = 20 * em;
+            isLong = isLong || content.size() > 200;
         }
         least.append((columns_[i].isText() ? qMin(width, whole) : width) + 2 * padding + 1);
         widths_.append(qMin(width, 20 * em) + 2 * padding + 1);
+        roomy.append(isLong ? widths_.last() : least.last());
     }
-    for (QList<double>* widths : {&least, &widths_})
+    for (QList<double>* widths : {&least, &roomy, &widths_})
         makeRoomForGroups(*widths, bold);
     const double wanted = std::accumulate(widths_.begin(), widths_.end(), 0.0);
     const double needed = std::accumulate(least.begin(), least.end(), 0.0);
@@ -228,8 +229,10 @@ void TablePages::chooseWidths() {
         widths_.clear();
         return chooseWidths();
     } else {
-        widths_ = least;
-        splitColumns(needed);
+        const double more = std::accumulate(roomy.begin(), roomy.end(), 0.0);
+        const bool costsNothing = partsOf(more) == partsOf(needed);
+        widths_ = costsNothing ? roomy : least;
+        splitColumns(costsNothing ? more : needed);
     }
     for (int i = 0; i < columns_.size(); ++i) {
         const QString caption = columns_[i].caption;

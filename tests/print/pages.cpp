@@ -454,6 +454,12 @@ TEST_F(PagesTest, ALongListOfBuyersTakesNoPagesOfItsOwn) {
     const int usual = layOutTable(rows, {.title = "召回", .landscape = true})->count();
     row.set("GMR", QString(600, u'王'));
     EXPECT_LE(layOutTable(rows, {.title = "召回", .landscape = true})->count(), usual + 1);
+
+    Dataset findings(columns.mid(1, 7));
+    const Row assessed = findings.append();
+    for (const Column& column : findings.columns())
+        assessed.set(column.name, QString(300, u'查'));
+    EXPECT_EQ(layOutTable(findings, {.title = "考核", .landscape = true})->count(), 1) << "side by side";
 }
 
 TEST_F(PagesTest, ATableThatIsTooWideGoesOnOnTheNextPage) {
