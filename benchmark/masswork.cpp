@@ -130,6 +130,31 @@ void transferAll(const AccountSet& set) {
     waits.print("a till's wait for such a transfer", 0.3);
 }
 
+void deliverAll() {
+    Database& database = *FormDM->MainConnection;
+    const Dataset orders = database.select( // a delivery has one supplier
+        "select ID from DHD_ZB where DWBM = (select DWBM from DHD_ZB group by DWBM order by count(*) desc "
+        "limit 1) order by ID limit 50");
+    Slowest slowest;
+    AgreeingAsker asker;
+    GoodsReceipt receipt;
+    receipt.startNew();
+    for (int i = 0; i < orders.count(); ++i)
+        receipt.copyDocument({"DHD", "SL"}, orders.at(i).text("ID"));
+    requireRows(receipt.lines, 5000, "Delivery");
+    enterHeader(receipt, {{"JSFSBM", "01"}});
+    for (int i = 0; i < receipt.lines.count(); ++i) {
+        const Row line = receipt.lines.at(i);
+        line.set("SCPH", QString("D%1").arg(i));
+        line.set("SCRQ", FormDM->BusinessDate.addYears(-1));
+        line.set("YXQZ", FormDM->BusinessDate.addYears(2));
+    }
+    slowest.time("save", [&] { receipt.save(SaveMode::Button); });
+    slowest.time("audit", [&] { audit(receipt); });
+    slowest.time("unaudit", [&] { receipt.post(Posting::Unaudit, asker); });
+    slowest.print("delivery of 5,000 batches, slowest step", 3);
+}
+
 void changeWholeLists() {
     Slowest slowest;
     Dataset drugs;
@@ -172,6 +197,7 @@ void measure(const AccountSet& set) {
     moveThroughOrder();
     copyDelivery();
     transferAll(set);
+    deliverAll();
     changeWholeLists();
 }
 

@@ -63,24 +63,38 @@ QList<Wanted> wantedKeys(const Database& database, const TableInfo& info, const 
 }
 
 // Each key is looked up by itself: a row compared with all of them would take ten times as long.
-Dataset read(Database& database, const TableInfo& info, const QList<QVariantList>& keys, bool lock,
-             const QStringList& fields = {}) {
-    Dataset result = Dataset::ofTable(info.name);
-    const QStringList parts = fields.isEmpty() ? info.key : fields;
-    QStringList names, condition;
-    for (const Column& column : result.columns())
-        names << "T." + column.name;
+QString selection(const Database& database, const QStringList& names, const Wanted& wanted,
+                  const TableInfo& info, const QStringList& parts, bool lock) {
+    QStringList condition;
     for (const QString& part : parts)
         condition << QString("T.%1 = K.column%2").arg(part).arg(condition.size() + 2);
     // Their keys stay: who only names them needn't wait.
     const bool locks = lock && database.engine() == Database::Engine::Postgres;
-    for (const Wanted& wanted : wantedKeys(database, info, parts, keys)) {
-        const QString sql = QString("select %1 from %2 cross join %3 T where %4 order by K.column1%5")
-                                .arg(names.join(", "), wanted.table, info.name, condition.join(" and "),
-                                     locks ? " for no key update of T" : "");
-        result.addStored(database.select(sql, wanted.values, info.name));
-    }
+    return QString("select %1 from %2 cross join %3 T where %4 order by K.column1%5")
+        .arg(names.join(", "), wanted.table, info.name, condition.join(" and "),
+             locks ? " for no key update of T" : "");
+}
+
+Dataset read(Database& database, const TableInfo& info, const QList<QVariantList>& keys, bool lock,
+             const QStringList& fields = {}) {
+    Dataset result = Dataset::ofTable(info.name);
+    const QStringList parts = fields.isEmpty() ? info.key : fields;
+    QStringList names;
+    for (const Column& column : result.columns())
+        names << "T." + column.name;
+    for (const Wanted& wanted : wantedKeys(database, info, parts, keys))
+        result.addStored(
+            database.select(selection(database, names, wanted, info, parts, lock), wanted.values, info.name));
     return result;
+}
+
+// Which state of each row a server has: another one as soon as somebody has stored it anew.
+QStringList versions(Database& server, const TableInfo& info, const QList<QVariantList>& keys, bool lock) {
+    const Wanted wanted = wantedKeys(server, info, info.key, keys).constFirst();
+    const QString rows = selection(server, {"cast(T.xmin as text) as Version"}, wanted, info, info.key, lock);
+    return server.value("select string_agg(Version, ' ') from (" + rows + ") V", wanted.values)
+        .toString()
+        .split(' ', Qt::SkipEmptyParts);
 }
 
 } // namespace
@@ -90,39 +104,91 @@ Dataset keyedRows(Database& database, const QString& table, const QList<QVariant
     return read(database, *Catalogue::instance().table(table), sortedKeys(keys), false, fields);
 }
 
+// What one customer buys: mostly there, and changed in no time.
+static bool areFew(const QList<QVariantList>& keys) {
+    return keys.size() <= 8;
+}
+
+// The rows with these sorted keys, not locked yet, and those that don't exist as they begin.
+static Dataset withMissing(Database& database, const TableInfo& info, const QList<QVariantList>& sorted,
+                           const std::function<void(const Row&)>& create) {
+    Dataset rows = read(database, info, sorted, false);
+    QSet<QString> known;
+    for (int i = 0; i < rows.count(); ++i) {
+        QVariantList key;
+        for (const QString& part : info.key)
+            key << rows.at(i).value(part);
+        known << keyText(key);
+    }
+    for (const QVariantList& key : sorted) {
+        if (known.contains(keyText(key)))
+            continue;
+        const Row row = rows.append();
+        for (int i = 0; i < key.size(); ++i)
+            row.set(info.key[i], key[i]);
+        create(row);
+    }
+    return rows;
+}
+
 Dataset lockedRows(Transaction& transaction, const QString& table, const QList<QVariantList>& keys,
                    const std::function<void(const Row&)>& create) {
     Database& database = transaction.database();
     const TableInfo& info = *Catalogue::instance().table(table);
     const QList<QVariantList> sorted = sortedKeys(keys);
     if (create) {
-        // What one customer buys is there. Many rows may have to be made first, while nobody waits for
-        // others.
-        if (sorted.size() <= 8)
+        // Many rows may have to be made first, while nobody waits for others.
+        if (areFew(sorted))
             if (const Dataset all = read(database, info, sorted, true); all.count() == sorted.size())
                 return all;
-        Dataset rows = read(database, info, sorted, false);
-        QSet<QString> known;
-        for (int i = 0; i < rows.count(); ++i) {
-            QVariantList key;
-            for (const QString& part : info.key)
-                key << rows.at(i).value(part);
-            known << keyText(key);
-        }
-        for (const QVariantList& key : sorted) {
-            if (known.contains(keyText(key)))
-                continue;
-            const Row row = rows.append();
-            for (int i = 0; i < key.size(); ++i)
-                row.set(info.key[i], key[i]);
-            create(row);
-        }
+        Dataset rows = withMissing(database, info, sorted, create);
         // Where nobody else can write now, new rows are stored once, when they have all their values.
         if (database.engine() == Database::Engine::Sqlite)
             return rows;
         rows.insertMissing(database);
     }
     return read(database, info, sorted, true);
+}
+
+void changeRows(Transaction& transaction, const QString& table, const QList<QVariantList>& keys,
+                const std::function<void(const Row&)>& create,
+                const std::function<void(Dataset&, bool)>& change) {
+    Database& database = transaction.database();
+    const TableInfo& info = *Catalogue::instance().table(table);
+    const QList<QVariantList> sorted = sortedKeys(keys);
+    const auto lockFirst = [&] {
+        Dataset rows = lockedRows(transaction, table, sorted, create);
+        change(rows, true);
+        rows.apply(transaction);
+    };
+    if (database.engine() == Database::Engine::Sqlite || areFew(sorted))
+        return lockFirst();
+    QStringList seen = versions(database, info, sorted, false);
+    Dataset rows = withMissing(database, info, sorted, create);
+    if (rows.hasChanges()) {
+        rows.insertMissing(database);
+        seen = versions(database, info, sorted, false);
+        rows = read(database, info, sorted, false);
+    }
+    change(rows, true);
+    const QStringList locked = versions(database, info, sorted, true);
+    if (locked.size() != sorted.size() || seen.size() != sorted.size() || rows.count() != sorted.size())
+        return lockFirst(); // somebody has deleted one
+    QList<QVariantList> stale;
+    for (int i = 0; i < rows.count(); ++i) {
+        if (locked[i] == seen[i])
+            continue;
+        stale << sorted[i];
+        const Row row = rows.at(i);
+        for (const Column& column : rows.columns())
+            row.set(column.name, row.stored(column.name));
+    }
+    rows.apply(transaction);
+    if (stale.isEmpty())
+        return;
+    rows = lockedRows(transaction, table, stale);
+    change(rows, false);
+    rows.apply(transaction);
 }
 
 Dataset rowAsSeen(Transaction& transaction, const QString& table, const RowView& seen,

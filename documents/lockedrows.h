@@ -11,6 +11,12 @@ QString keyText(const QVariantList& key);
 Dataset lockedRows(Transaction& transaction, const QString& table, const QList<QVariantList>& keys,
                    const std::function<void(const Row& row)>& create = {});
 
+// Changes such rows and stores them. What becomes of many is worked out before they are locked. `change` then
+// gets those once more that somebody else has changed meanwhile, without the others: `areAll` is false.
+void changeRows(Transaction& transaction, const QString& table, const QList<QVariantList>& keys,
+                const std::function<void(const Row& row)>& create,
+                const std::function<void(Dataset& rows, bool areAll)>& change);
+
 // The row as the user sees it in a list or a dialog, locked: what he decides holds for what he has seen.
 // Refused when somebody else has changed or deleted it since. With fields, only those count.
 Dataset rowAsSeen(Transaction& transaction, const QString& table, const RowView& seen,

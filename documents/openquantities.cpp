@@ -2,7 +2,7 @@
 
 #include "core/rules/context.h"
 #include "core/rules/rounding.h"
-#include "documents/lockedrows.h"
+#include "documents/rowsbykey.h"
 
 namespace {
 
@@ -13,11 +13,10 @@ QMap<QString, double> quantitiesOf(const Dataset& lines) {
     return quantities;
 }
 
-QList<Row> linesOf(Dataset& ordered, const QString& drug) {
-    QList<Row> lines;
+QHash<QString, QList<Row>> linesByDrug(Dataset& ordered) {
+    QHash<QString, QList<Row>> lines;
     for (int i = 0; i < ordered.count(); ++i)
-        if (ordered.at(i).text("YPBM") == drug)
-            lines << ordered.at(i);
+        lines[ordered.at(i).text("YPBM")] << ordered.at(i);
     return lines;
 }
 
@@ -71,12 +70,12 @@ QList<QVariantList> originalKeys(const QString& original, const Dataset& returne
 // Goods that were received and accepted on their way name these steps: the lines then name the order's.
 Dataset tracedToOrders(Database& database, Dataset delivered) {
     for (const QString& step : {"YSD", "SHD"}) {
-        const Dataset before = keyedRows(database, step + "_MX", originalKeys(step, delivered));
+        Dataset before = keyedRows(database, step + "_MX", originalKeys(step, delivered));
+        const QHash<QString, Row> copies = rowsByKey(before, {"ID", "XH"});
         for (int i = 0; i < delivered.count() && !before.isEmpty(); ++i) {
             const Row line = delivered.at(i);
             if (line.text("LYLX") == step)
-                if (const RowView copied =
-                        before.find({{"ID", line.value("LYID")}, {"XH", line.value("LYXH")}}))
+                if (const RowView copied = copies.value(keyText({line.value("LYID"), line.value("LYXH")})))
                     line.copyFrom(copied, {"LYLX", "LYID", "LYXH"});
         }
     }
@@ -87,17 +86,19 @@ Dataset tracedToOrders(Database& database, Dataset delivered) {
 // nothing. Of an order that hasn't come from its store yet, nothing belongs to others.
 void deliverCopied(Dataset& lines, const Dataset& delivered, QMap<QString, double>& quantities,
                    const Ordered& ordered, bool takesBack) {
+    const QHash<QString, QList<Row>> ofDrugs = linesByDrug(lines);
+    const QHash<QString, Row> orders = rowsByKey(lines, "ID");
     for (int i = 0; i < delivered.count(); ++i) {
         const RowView copy = delivered.at(i);
         if (copy.text("LYLX") + "_MX" != ordered.lines)
             continue;
-        QList<Row> own = linesOf(lines, copy.text("YPBM"));
+        QList<Row> own = ofDrugs.value(copy.text("YPBM"));
         own.removeIf([&](const Row& line) { return line.value("ID") != copy.value("LYID"); });
         std::ranges::stable_partition(
             own, [&](const Row& line) { return line.value("XH") == copy.value("LYXH"); });
         double& left = quantities[copy.text("YPBM")];
         const double share = std::max(0.0, std::min(copy.number("SL"), left));
-        const bool isHere = bool(lines.find({{"ID", copy.value("LYID")}}));
+        const bool isHere = orders.contains(keyText({copy.value("LYID")}));
         left = snapped(left - share + (isHere ? deliver(own, share, ordered, takesBack) : 0));
     }
 }
@@ -105,8 +106,9 @@ void deliverCopied(Dataset& lines, const Dataset& delivered, QMap<QString, doubl
 // What is delivered of each drug beyond what the lines lack.
 QStringList excessesOf(Dataset& lines, const Dataset& delivered, const Ordered& ordered) {
     QStringList excesses;
+    const QHash<QString, QList<Row>> ofDrugs = linesByDrug(lines);
     for (const auto [drug, quantity] : quantitiesOf(delivered).asKeyValueRange()) {
-        const QList<Row> own = linesOf(lines, drug);
+        const QList<Row> own = ofDrugs.value(drug);
         double open = 0;
         for (const Row& line : own)
             open += roomOf(line, ordered, false);
@@ -118,11 +120,12 @@ QStringList excessesOf(Dataset& lines, const Dataset& delivered, const Ordered& 
 }
 
 void moveReturned(Dataset& originals, const Dataset& returned, int sign, bool isGuarded) {
+    const QHash<QString, Row> byKey = rowsByKey(originals, {"ID", "XH"});
     for (int i = 0; i < returned.count(); ++i) {
         const RowView line = returned.at(i);
         if (line.text("LYLX") + "_MX" != originals.table())
             continue;
-        const Row original = originals.find({{"ID", line.value("LYID")}, {"XH", line.value("LYXH")}});
+        const Row original = byKey.value(keyText({line.value("LYID"), line.value("LYXH")}));
         if (isGuarded && !(original && original.text("YPBM") == line.text("YPBM"))) // it was corrected since
             throw LineRefusal("[" + line.text("YPMC") + "]在原单据中已有改动，请重新引用该单据！", i);
         if (!original)
@@ -149,8 +152,9 @@ Dataset deliverOrdered(const Booking& booking, const Ordered& ordered, const QSt
     QMap<QString, double> quantities = quantitiesOf(delivered);
     deliverCopied(lines, tracedToOrders(booking.database(), delivered), quantities, ordered,
                   !booking.isAudit());
+    const QHash<QString, QList<Row>> ofDrugs = linesByDrug(lines);
     for (const auto& [drug, quantity] : quantities.asKeyValueRange()) {
-        QList<Row> own = linesOf(lines, drug);
+        QList<Row> own = ofDrugs.value(drug);
         if (!booking.isAudit())
             std::ranges::reverse(own);
         deliver(own, std::max(0.0, quantity), ordered, !booking.isAudit());

@@ -1,5 +1,6 @@
 #include "purchase/goodsreceipt.h"
 
+#include "core/data/groupupdate.h"
 #include "core/rules/context.h"
 #include "core/rules/documentkinds.h"
 #include "core/rules/rounding.h"
@@ -175,15 +176,15 @@ QSet<QString> GoodsReceipt::boughtSince(Database& database) const {
              .isValid())
         return {};
     QSet<QString> drugs;
-    for (const QVariantList& group : inGroups(delivered)) {
+    for (const Listed& list : listed(database, delivered)) {
         const Dataset since = database.select(
             "select distinct M.YPBM from RKD_MX M join RKD_ZB Z on Z.ID = M.ID join BM_YP Y on Y.BM = M.YPBM "
             "where M.YPBM in " +
-                marksFor(group.size()) +
+                list.sql +
                 " and M.DJ > 0 and M.SL > 0 and Z.SH = 'T' and Z.ID <> ? and Z.RQ < ? and (Z.RQ >= ? or "
                 "(Z.RQ >= ? and M.DJ = Y.JJ and Z.ID > ?))" +
                 isOwn,
-            group + QVariantList{number(), FormDM->BusinessDate.addDays(1), nextDay, sameDay, number()},
+            list.values + QVariantList{number(), FormDM->BusinessDate.addDays(1), nextDay, sameDay, number()},
             "RKD_MX");
         for (int i = 0; i < since.count(); ++i)
             drugs << since.at(i).text("YPBM");
@@ -194,8 +195,9 @@ QSet<QString> GoodsReceipt::boughtSince(Database& database) const {
 void GoodsReceipt::learnPrices(const Booking& booking) const {
     const QSet<QString> since = boughtSince(booking.database());
     QSet<QString> markedUp; // what is typed for these counts for nothing
+    OtherDeliveries others(booking.database(), lines);
     changeDrugs(booking, lines, [&](const Row& drug, const RowView& line) {
-        learnShelfLife(booking, drug, line);
+        learnShelfLife(booking, others, drug, line);
         if (!since.contains(drug.text("BM")))
             learnPrice(drug, line);
         for (const QString& price : sellingPrices)
@@ -254,9 +256,9 @@ QStringList GoodsReceipt::drugsKeepingPrices() const {
         delivered << line.value("YPBM");
         taught << keyText({line.value("YPBM"), line.number("DJ")});
     }
-    for (const QVariantList& group : inGroups(delivered)) {
+    for (const Listed& list : listed(*FormDM->MainConnection, delivered)) {
         const Dataset changed = FormDM->MainConnection->select(
-            "select BM, MC, JJ from BM_YP Y where BM in " + marksFor(group.size()) +
+            "select BM, MC, JJ from BM_YP Y where BM in " + list.sql +
                 " and round(JJ - coalesce((select M.DJ from RKD_MX M join RKD_ZB Z on Z.ID = M.ID where "
                 "M.YPBM = Y.BM "
                 "and M.SL > 0 and M.DJ > 0 and Z.SH = 'T' and Z.ID <> ?" +
@@ -264,7 +266,7 @@ QStringList GoodsReceipt::drugsKeepingPrices() const {
                 " order by Z.RQ desc, Z.ID desc, M.XH limit 1), (select M.DJ from QCKCD_MX M join "
                 "QCKCD_ZB Z on Z.ID = M.ID where M.YPBM = Y.BM and M.DJ > 0 and Z.SH = 'T' "
                 "order by Z.RQ desc, Z.ID desc, M.XH limit 1)), 4) <> 0",
-            group + QVariantList{number()}, "BM_YP");
+            list.values + QVariantList{number()}, "BM_YP");
         for (int i = 0; i < changed.count(); ++i)
             if (const RowView drug = changed.at(i);
                 taught.contains(keyText({drug.value("BM"), drug.number("JJ")})))

@@ -648,11 +648,11 @@ void Dataset::apply(Transaction& transaction) {
         else if (data_.states[row] == New || (data_.states[row] == Stored && data_.old.contains(row)))
             changed << RowView(this, row);
     requireLimits(table, data_.columns, changed);
-    transaction.protect(*this);
     for (auto row = data_.old.begin(); row != data_.old.end(); ++row) // what was taken back
         row->removeIf([&](const std::pair<const int&, QVariant&>& field) {
             return field.second == valueOf(row.key(), field.first);
         });
+    transaction.protect(*this);
     Database& database = transaction.database();
     writeDeletions(database, table);
     writeChanges(database, table);
@@ -704,22 +704,28 @@ void Dataset::writeDeletions(Database& database, const TableInfo& table) const {
 }
 
 void Dataset::writeChanges(Database& database, const TableInfo& table) const {
+    QStringList names; // of the columns that the table has
+    for (const Column& column : data_.columns)
+        names << (table.column(column.name) ? column.name : QString());
+    QList<int> rows = data_.old.keys();
+    std::sort(rows.begin(), rows.end());
     QList<Change> changes;
-    for (auto old = data_.old.cbegin(); old != data_.old.cend(); ++old) {
-        if (data_.states[old.key()] != Stored)
+    for (int row : std::as_const(rows)) {
+        if (data_.states[row] != Stored)
             continue;
-        Change change{RowView(this, old.key())};
+        Change change{RowView(this, row)};
         for (const QString& part : table.key)
             change.key << change.row.stored(part);
-        QList<int> columns = old->keys();
+        QList<int> columns = data_.old[row].keys();
         std::sort(columns.begin(), columns.end());
         for (int column : std::as_const(columns))
-            if (table.column(data_.columns[column].name))
-                change.fields << data_.columns[column].name;
+            if (!names[column].isEmpty())
+                change.fields << names[column];
         if (!change.fields.isEmpty())
             changes << change;
     }
-    std::sort(changes.begin(), changes.end());
+    if (!std::is_sorted(changes.cbegin(), changes.cend())) // as they mostly were read
+        std::sort(changes.begin(), changes.end());
     if (database.engine() == Database::Engine::Postgres)
         changes = writeGroups(database, table, changes);
     for (const Change& change : std::as_const(changes)) {
@@ -754,7 +760,24 @@ bool Dataset::writeNewRows(Database& database, const QString& ending) {
         if (data_.states[row] == New)
             rows << row;
 
-    const QString sql = QStringLiteral("insert into %1 (%2) values ").arg(table.name, names.join(", "));
+    const QString into = QStringLiteral("insert into %1 (%2) ").arg(table.name, names.join(", "));
+    const bool hasPictures = std::ranges::any_of(
+        columns, [&](int column) { return data_.columns[column].type == FieldType::Blob; });
+    if (database.engine() == Database::Engine::Postgres && identity < 0 && !hasPictures && rows.size() > 8) {
+        constexpr qsizetype most = 5000; // whose texts fit into memory
+        for (qsizetype first = 0; first < rows.size(); first += most) {
+            ServerList list;
+            for (int column : std::as_const(columns)) {
+                QVariantList values;
+                for (int row : rows.mid(first, most))
+                    values << valueOf(row, column);
+                list.add(*table.column(data_.columns[column].name), values);
+            }
+            database.execute(into + "select * from " + list.sql() + ending, list.values());
+        }
+        return false;
+    }
+    const QString sql = into + "values ";
     const QString one = marksFor(names.size());
     bool identitiesDrawn = false;
     for (qsizetype first = 0; first < rows.size();) {

@@ -5,10 +5,18 @@
 
 namespace {
 
-QString element(const QVariant& value) {
+void append(QString& list, const QVariant& value) {
     const QVariant bound = bindable(value);
-    return bound.isNull() ? QStringLiteral("NULL")
-                          : '"' + bound.toString().replace('\\', "\\\\").replace('"', "\\\"") + '"';
+    if (bound.isNull()) {
+        list += u"NULL";
+        return;
+    }
+    QString text = bound.toString();
+    if (text.contains(u'\\') || text.contains(u'"'))
+        text.replace('\\', "\\\\").replace('"', "\\\"");
+    list += u'"';
+    list += text;
+    list += u'"';
 }
 
 QString serverType(const Column& column) {
@@ -22,11 +30,56 @@ QString serverType(const Column& column) {
 } // namespace
 
 void ServerList::add(const Column& column, const QVariantList& values) {
-    QStringList elements;
-    for (const QVariant& value : values)
-        elements << element(value);
+    QString list = "{";
+    for (const QVariant& value : values) {
+        if (list.size() > 1)
+            list += u',';
+        append(list, value);
+    }
     marks_ << QString("cast(? as %1[])").arg(serverType(column));
-    values_ << '{' + elements.join(',') + '}';
+    values_ << list + '}';
+}
+
+QList<Listed> listed(const Database& database, const QVariantList& texts) {
+    QList<QVariantList> rows;
+    for (const QVariant& text : texts)
+        rows << QVariantList{text};
+    return listed(database, rows);
+}
+
+QList<Listed> listed(const Database& database, const QList<QVariantList>& rows) {
+    QSet<QStringList> known;
+    QList<QVariantList> once;
+    for (const QVariantList& row : rows) {
+        QStringList texts;
+        for (const QVariant& text : row)
+            texts << text.toString();
+        if (!known.contains(texts))
+            once << row;
+        known << texts;
+    }
+    QList<Listed> result;
+    const qsizetype parts = once.isEmpty() ? 0 : once.first().size();
+    // A server would take the parts of a row for texts that have upper and lower case.
+    if (database.engine() == Database::Engine::Postgres && (once.size() > 8 || parts > 1)) {
+        ServerList list;
+        for (qsizetype part = 0; part < parts; ++part) {
+            QVariantList texts;
+            for (const QVariantList& row : std::as_const(once))
+                texts << row[part];
+            list.add({}, texts);
+        }
+        return {Listed{"(select * from " + list.sql() + ")", list.values()}};
+    }
+    for (const QList<QVariantList>& group : inGroups(once)) {
+        Listed list;
+        for (const QVariantList& row : group)
+            list.values << row;
+        list.sql = parts == 1 ? marksFor(group.size())
+                              : "(values " + QStringList(group.size(), marksFor(parts)).join(", ") + ")";
+        result << list;
+    }
+    return result;
 }
 
 int updateGroup(Database& server, const TableInfo& table, const QStringList& fields,

@@ -1,5 +1,6 @@
 #include "documents/goods/incoming.h"
 
+#include "core/data/groupupdate.h"
 #include "core/rules/context.h"
 #include "core/rules/lines.h"
 #include "documents/lockedrows.h"
@@ -44,12 +45,6 @@ Demand demandOf(LinePart part, const RowView& line) {
     Q_UNREACHABLE();
 }
 
-bool isFirstDelivery(Database& database, const RowView& line) {
-    const QString other = "select 1 from RKD_MX M join RKD_ZB Z on Z.ID = M.ID "
-                          "where M.YPBM = ? and Z.SH = 'T' and Z.ID <> ? limit 1";
-    return !database.value(other, {line.value("YPBM"), line.value("ID")}).isValid();
-}
-
 } // namespace
 
 void requireParts(const Dataset& lines, const RowView& line, std::initializer_list<LinePart> parts) {
@@ -78,7 +73,26 @@ void changeDrugs(const Booking& booking, const Dataset& lines,
     drugs.apply(booking.transaction);
 }
 
-void learnShelfLife(const Booking& booking, const Row& drug, const RowView& line) {
+bool OtherDeliveries::brought(const RowView& drug) {
+    if (!drugs_) {
+        drugs_.emplace();
+        QVariantList codes;
+        for (int i = 0; i < lines_.count(); ++i)
+            codes << lines_.at(i).value("YPBM");
+        for (const Listed& list : listed(database_, codes)) {
+            const Dataset found = database_.select(
+                "select BM from BM_YP Y where BM in " + list.sql +
+                    " and exists (select 1 from RKD_MX M join RKD_ZB Z on Z.ID = M.ID where M.YPBM = Y.BM "
+                    "and Z.SH = 'T' and Z.ID <> ?)",
+                list.values + QVariantList{lines_.at(0).value("ID")}, "BM_YP");
+            for (int i = 0; i < found.count(); ++i)
+                *drugs_ << found.at(i).text("BM");
+        }
+    }
+    return drugs_->contains(drug.text("BM"));
+}
+
+void learnShelfLife(const Booking& booking, OtherDeliveries& others, const Row& drug, const RowView& line) {
     const QDate produced = line.date("SCRQ"), expires = line.date("YXQZ");
     if (drug.text("CB_FLAG") != "A" || !produced.isValid() || expires <= produced)
         return;
@@ -86,13 +100,14 @@ void learnShelfLife(const Booking& booking, const Row& drug, const RowView& line
     const int learnt = produced.daysTo(expires);
     const bool teaches =
         booking.isAudit() ? known == guess : known == learnt && line.integer("YXQX") == guess;
-    if (teaches && learnt != guess && isFirstDelivery(booking.database(), line))
+    if (teaches && learnt != guess && !others.brought(drug))
         drug.set("YXQX", booking.isAudit() ? learnt : guess);
 }
 
 void learnShelfLives(const Booking& booking, const Dataset& lines) {
+    OtherDeliveries others(booking.database(), lines);
     changeDrugs(booking, lines,
-                [&](const Row& drug, const RowView& line) { learnShelfLife(booking, drug, line); });
+                [&](const Row& drug, const RowView& line) { learnShelfLife(booking, others, drug, line); });
 }
 
 void forgetDates(const Booking& booking, const QString& department, const QString& storehouse,
@@ -103,25 +118,37 @@ void forgetDates(const Booking& booking, const QString& department, const QStrin
             batches << QVariantList{department, line.has("CKBM") ? line.value("CKBM") : storehouse,
                                     line.value("YPBM"), line.value("SCPH")};
     Dataset stock = lockedRows(booking.transaction, "KC_KCDTB", batches);
-    stock.setFilter([](const RowView& batch) { return !batch.isEmpty("YXQZ") && batch.isEmpty("XQGZ"); });
-    for (int i = 0; i < stock.count(); ++i) {
-        const Row batch = stock.at(i);
-        const QVariant drug = batch.value("YPBM"), code = batch.value("SCPH");
-        const RowView line = lines.find({{"YPBM", drug}, {"SCPH", code}, {"YXQZ", batch.value("YXQZ")}});
-        if (!line)
-            continue;
+    const auto keyOf = [](const RowView& row) { return keyText({row.value("YPBM"), row.value("SCPH")}); };
+    const auto endOf = [](const RowView& row) {
+        return keyText({row.value("YPBM"), row.value("SCPH"), row.value("YXQZ")});
+    };
+    QSet<QString> told;
+    for (int i = 0; i < lines.count(); ++i)
+        told << endOf(lines.at(i));
+    stock.setFilter([&](const RowView& batch) {
+        return !batch.isEmpty("YXQZ") && batch.isEmpty("XQGZ") && told.contains(endOf(batch));
+    });
+    QList<QVariantList> ending;
+    for (int i = 0; i < stock.count(); ++i)
+        ending << QVariantList{stock.at(i).value("YPBM"), stock.at(i).value("SCPH")};
+    for (const Listed& list : listed(booking.database(), ending)) {
         QStringList others;
         QVariantList values;
         for (const QString from : {"RKD", "QCKCD", "ORD", "BYD"}) {
-            others << QString("select M.SCRQ, M.YXQZ from %1_MX M join %1_ZB Z on Z.ID = M.ID where "
-                              "M.YPBM = ? and M.SCPH = ? and M.YXQZ is not null and Z.SH = 'T' and Z.ID <> ?")
-                          .arg(from);
-            values << drug << code << (lines.table() == from + "_MX" ? line.text("ID") : QString());
+            others << QString(
+                          "select M.YPBM, M.SCPH, M.SCRQ, M.YXQZ from %1_MX M join %1_ZB Z on Z.ID = M.ID "
+                          "where (M.YPBM, M.SCPH) in %2 and M.YXQZ is not null and Z.SH = 'T' and "
+                          "Z.ID <> ?")
+                          .arg(from, list.sql);
+            values << list.values << (lines.table() == from + "_MX" ? lines.at(0).text("ID") : QString());
         }
-        const Dataset told = booking.database().select(others.join(" union all ") + " order by YXQZ limit 1",
-                                                       values, "RKD_MX");
-        if (!told.isEmpty() && told.at(0).date("YXQZ") > batch.date("YXQZ"))
-            batch.copyFrom(told.at(0), {"SCRQ", "YXQZ"});
+        Dataset dates =
+            booking.database().select(others.join(" union all ") + " order by YXQZ desc", values, "RKD_MX");
+        const QHash<QString, Row> earliest = rowsByKey(dates, {"YPBM", "SCPH"}); // the last of each
+        for (int i = 0; i < stock.count(); ++i)
+            if (const RowView other = earliest.value(keyOf(stock.at(i)));
+                other && other.date("YXQZ") > stock.at(i).date("YXQZ"))
+                stock.at(i).copyFrom(other, {"SCRQ", "YXQZ"});
     }
     stock.apply(booking.transaction);
 }

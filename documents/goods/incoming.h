@@ -18,9 +18,22 @@ void giveBatchToCodes(const RowView& line, Dataset& codes);
 void changeDrugs(const Booking& booking, const Dataset& lines,
                  const std::function<void(const Row& drug, const RowView& line)>& change);
 
+// Whether other deliveries than that of these lines have brought a drug: asked for all of them at once, when
+// the first one matters.
+class OtherDeliveries {
+public:
+    OtherDeliveries(Database& database, const Dataset& lines) : database_(database), lines_(lines) {}
+    bool brought(const RowView& drug);
+
+private:
+    Database& database_;
+    const Dataset& lines_;
+    std::optional<QSet<QString>> drugs_;
+};
+
 // The first delivery of a drug teaches its shelf life, where its record only has a guess. With the delivery,
 // what it taught is taken back.
-void learnShelfLife(const Booking& booking, const Row& drug, const RowView& line);
+void learnShelfLife(const Booking& booking, OtherDeliveries& others, const Row& drug, const RowView& line);
 void learnShelfLives(const Booking& booking, const Dataset& lines);
 
 // The earliest expiry date counts for all of a batch, unless somebody has read it on the goods. Where only

@@ -1,5 +1,6 @@
 #include "documents/goods/packs.h"
 
+#include "core/data/groupupdate.h"
 #include "core/rules/rounding.h"
 #include "documents/document.h"
 #include "masterdata/lookup/places.h"
@@ -45,13 +46,12 @@ QHash<QString, Pack> packsOf(Database& database, const Dataset& codes, bool lock
         numbers << codes.at(i).value("CODE");
     QHash<QString, Pack> packs;
     QHash<QString, QString> owners;
-    for (const QVariantList& group : inGroups(numbers)) {
-        const Dataset moves =
-            database.select("select CODE, ZT, BMBM, DJLX from JG_JGDTB where SH = 'T' and not "
-                            "(DJLX = 'DRD' and DJID = ?) and CODE in " +
-                                marksFor(group.size()) + " order by SJ nulls first, CODE" +
-                                (lock ? database.forUpdate() : QString()),
-                            QVariantList{document} + group, "JG_JGDTB");
+    for (const Listed& list : listed(database, numbers)) {
+        const Dataset moves = database.select(
+            "select CODE, ZT, BMBM, DJLX from JG_JGDTB where SH = 'T' and not "
+            "(DJLX = 'DRD' and DJID = ?) and CODE in " +
+                list.sql + " order by SJ nulls first, CODE" + (lock ? database.forUpdate() : QString()),
+            QVariantList{document} + list.values, "JG_JGDTB");
         for (int i = 0; i < moves.count(); ++i) {
             const QString department = moves.at(i).text("BMBM");
             if (!owners.contains(department))

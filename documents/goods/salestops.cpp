@@ -1,5 +1,6 @@
 #include "documents/goods/salestops.h"
 
+#include "core/data/groupupdate.h"
 #include "documents/lockedrows.h"
 #include "masterdata/lookup/places.h"
 
@@ -48,11 +49,11 @@ void SaleStops::readNotices(const QString& table, QDate State::*day) {
     QVariantList drugs;
     for (const QVariantList& batch : batches_)
         drugs << batch.first();
-    for (const QVariantList& group : inGroups(drugs)) {
-        const Dataset notices = database_.select("select BMBM, YPBM, SCPH, max(RQ) as RQ from " + table +
-                                                     " where SH = 'T' and YPBM in " + marksFor(group.size()) +
-                                                     " group by BMBM, YPBM, SCPH",
-                                                 group, table);
+    for (const Listed& list : listed(database_, drugs)) {
+        const Dataset notices =
+            database_.select("select BMBM, YPBM, SCPH, max(RQ) as RQ from " + table +
+                                 " where SH = 'T' and YPBM in " + list.sql + " group by BMBM, YPBM, SCPH",
+                             list.values, table);
         for (int i = 0; i < notices.count(); ++i) {
             const RowView notice = notices.at(i);
             const QString owner = OwningDeptCode(database_, notice.text("BMBM")).toUpper();

@@ -1,5 +1,6 @@
 #include "documents/goods/sellingprices.h"
 
+#include "core/data/groupupdate.h"
 #include "core/rules/context.h"
 #include "documents/booking.h"
 #include "documents/rowsbykey.h"
@@ -88,11 +89,11 @@ QStringList heldByPromotions(const QString& department, const QList<PriceChange>
     if (!department.isEmpty())
         running += promotionsFor(department);
     QStringList names;
-    for (const QVariantList& group : inGroups(codes)) {
+    for (const Listed& list : listed(*FormDM->MainConnection, codes)) {
         Dataset held = FormDM->MainConnection->select(
-            "select M.* from CXD_MX M join CXD_ZB Z on Z.ID = M.ID where M.YPBM in " +
-                marksFor(group.size()) + " and " + running.sql + " order by Z.RQ, Z.ID, M.XH desc",
-            group + running.values, "CXD_MX");
+            "select M.* from CXD_MX M join CXD_ZB Z on Z.ID = M.ID where M.YPBM in " + list.sql + " and " +
+                running.sql + " order by Z.RQ, Z.ID, M.XH desc",
+            list.values + running.values, "CXD_MX");
         const QHash<QString, Row> heldOf = rowsByKey(held, "YPBM"); // the newest promotion counts
         for (const PriceChange& change : changes)
             if (const RowView line = heldOf.value(keyText({change.drug}));

@@ -50,6 +50,7 @@ public:
         for (int i = 0; i < rows.count(); ++i)
             byKey_.insert(keyText(keyOf(rows.at(i))), rows.at(i));
     }
+    bool has(const QString& key) const { return byKey_.contains(key); }
     Row of(const StockMove& move, const QString& key) {
         Row& row = byKey_[key];
         if (!row) {
@@ -111,7 +112,7 @@ void takeDetails(const Row& stock, const StockMove& move) {
         const bool isDate = field == "SCRQ" || field == "YXQX" || field == "YXQZ";
         const bool replaces =
             move.isDelivery || (move.isRead && (onShelf(stock) <= 0 || (isDate && expiry.isValid())));
-        if (value.toString().isEmpty())
+        if (value.isNull() || (value.typeId() == QMetaType::QString && value.toString().isEmpty()))
             continue;
         if (stock.isEmpty(field) || (replaces && !(isDate && keepsDates)))
             stock.set(field, value);
@@ -165,12 +166,19 @@ void requireLoans(Database& database, const Dataset& rows, const QList<StockMove
         }
 }
 
+QStringList keyTextsOf(const QList<StockMove>& moves) {
+    QStringList keys;
+    for (const StockMove& move : moves)
+        keys << keyText(keyOf(move));
+    return keys;
+}
+
 // What the moves after each one still bring to its stock row: a correction takes goods back and in again.
-QList<double> arrivalsAfter(const QList<StockMove>& moves) {
+QList<double> arrivalsAfter(const QList<StockMove>& moves, const QStringList& keys) {
     QList<double> after(moves.size());
     QHash<QString, double> arriving;
     for (qsizetype i = moves.size() - 1; i >= 0; --i) {
-        double& quantity = arriving[keyText(keyOf(moves[i]))];
+        double& quantity = arriving[keys[i]];
         after[i] = quantity;
         quantity += std::max(0.0, moves[i].available);
     }
@@ -253,10 +261,11 @@ QList<StockQuestion> planStock(Database& database, const QList<StockMove>& moves
     StockRows stock(rows, stops);
     QList<StockQuestion> questions;
     QSet<QString> asked;
-    const QList<double> arriving = arrivalsAfter(moves);
+    const QStringList keys = keyTextsOf(moves);
+    const QList<double> arriving = arrivalsAfter(moves, keys);
     for (qsizetype i = 0; i < moves.size(); ++i) {
         const StockMove& move = moves[i];
-        const QString batch = keyText(keyOf(move)); // may have a line for each piece
+        const QString& batch = keys[i]; // may have a line for each piece
         const auto ask = [&](const QString& text) {
             if (!asked.contains(batch + text))
                 questions << StockQuestion{text, move.line};
@@ -293,29 +302,28 @@ QList<StockQuestion> planStock(Database& database, const QList<StockMove>& moves
 }
 
 void postStock(const Booking& booking, const QList<StockMove>& moves, const QString& action) {
-    QStringList keys;
+    const QStringList keys = keyTextsOf(moves);
     QHash<QString, const StockMove*> first;
-    for (const StockMove& move : moves) {
-        keys << keyText(keyOf(move));
-        if (const StockMove*& known = first[keys.last()]; !known)
-            known = &move;
-    }
+    for (qsizetype i = moves.size() - 1; i >= 0; --i)
+        first[keys[i]] = &moves[i];
     SaleStops stops(booking.database(), batchesOf(moves));
     const QList<QVariantList> stopped = followingStops(moves, stops); // while nobody waits yet
-    Dataset rows = lockedRows(booking.transaction, "KC_KCDTB", keysOf(moves), [&](const Row& row) {
+    const QList<double> arriving = arrivalsAfter(moves, keys);
+    const auto create = [&](const Row& row) {
         const StockMove& move = *first.value(keyText(keyOf(row)));
         begin(row, move, stops);
         if (!move.isDelivery && move.onHand > 0)
             rememberSupplier(booking.database(), row);
+    };
+    changeRows(booking.transaction, "KC_KCDTB", keysOf(moves), create, [&](Dataset& rows, bool areAll) {
+        StockRows stock(rows, stops);
+        for (qsizetype i = 0; i < moves.size(); ++i)
+            if (areAll || stock.has(keys[i]))
+                moveRow(stock.of(moves[i], keys[i]), booking.isReceived ? moves[i].unguarded() : moves[i],
+                        arriving[i], action);
+        if (!booking.isReceived)
+            requireLoans(booking.database(), rows, moves);
     });
-    StockRows stock(rows, stops);
-    const QList<double> arriving = arrivalsAfter(moves);
-    for (qsizetype i = 0; i < moves.size(); ++i)
-        moveRow(stock.of(moves[i], keys[i]), booking.isReceived ? moves[i].unguarded() : moves[i],
-                arriving[i], action);
-    if (!booking.isReceived)
-        requireLoans(booking.database(), rows, moves);
-    rows.apply(booking.transaction);
     for (const QVariantList& batch : stopped)
         booking.database().execute("update KC_KCDTB set ZT = 1 where BMBM = ? and YPBM = ? and SCPH = ?",
                                    batch);

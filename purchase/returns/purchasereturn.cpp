@@ -1,5 +1,6 @@
 #include "purchase/returns/purchasereturn.h"
 
+#include "core/data/groupupdate.h"
 #include "core/rules/context.h"
 #include "core/rules/rounding.h"
 #include "documents/goods/incoming.h"
@@ -238,12 +239,12 @@ bool PurchaseReturn::acceptsSupplier(Asker& asker) const {
     for (int i = 0; i < lines.count(); ++i)
         drugs << lines.at(i).value("YPBM");
     QHash<QString, QStringList> suppliers;
-    for (const QVariantList& group : inGroups(drugs)) {
+    for (const Listed& list : listed(*FormDM->MainConnection, drugs)) {
         const Dataset received = FormDM->MainConnection->select(
             "select distinct M.YPBM, M.SCPH, Z.DWBM from RKD_MX M join RKD_ZB Z on Z.ID = M.ID "
             "where Z.SH = 'T' and M.SCPH <> '' and M.YPBM in " +
-                marksFor(group.size()),
-            group, "RKD_MX");
+                list.sql,
+            list.values, "RKD_MX");
         for (int i = 0; i < received.count(); ++i)
             suppliers[keyText({received.at(i).text("YPBM"), received.at(i).text("SCPH")})]
                 << received.at(i).text("DWBM");

@@ -1,5 +1,6 @@
 #include "sales/orders/salesorder.h"
 
+#include "core/data/groupupdate.h"
 #include "core/rules/context.h"
 #include "core/rules/rights.h"
 #include "core/rules/rounding.h"
@@ -233,15 +234,14 @@ bool acceptReserved(Asker& asker, const QString& department, const QStringList& 
         quantities[sold.at(i).text("YPBM")] += sold.at(i).number("SL");
     const QVariantList drugs(quantities.keyBegin(), quantities.keyEnd());
     QStringList shortages;
-    for (const QVariantList& group : inGroups(drugs)) {
+    for (const Listed& list : listed(*FormDM->MainConnection, drugs)) {
         const Dataset rows = FormDM->MainConnection->select(
             "select R.YPBM, sum(R.YDSL) as YDSL, (select sum(KYSL) from KC_KCDTB where BMBM = R.BMBM and "
             "YPBM = R.YPBM and CKBM <> '') as KYSL from KC_KCDTB R where R.BMBM = ? and R.CKBM = '' and "
             "R.YPBM in " +
-                marksFor(group.size()) + " and R.SCPH not in " +
-                marksFor(std::max<qsizetype>(1, orders.size())) +
+                list.sql + " and R.SCPH not in " + marksFor(std::max<qsizetype>(1, orders.size())) +
                 " group by R.BMBM, R.YPBM having sum(R.YDSL) > 0",
-            QVariantList{department} + group +
+            QVariantList{department} + list.values +
                 (orders.isEmpty() ? QVariantList{""} : QVariantList(orders.begin(), orders.end())),
             "KC_KCDTB");
         for (int i = 0; i < rows.count(); ++i) {

@@ -1,5 +1,6 @@
 #include "stock/counting/stocktaking.h"
 
+#include "core/data/groupupdate.h"
 #include "core/rules/context.h"
 #include "core/rules/lines.h"
 #include "core/rules/rounding.h"
@@ -409,12 +410,12 @@ bool Stocktaking::acceptsArriving(Asker& asker) const {
         if (lines.at(i).number("SL") > 0)
             found << lines.at(i).value("YPBM");
     QStringList arriving;
-    for (const QVariantList& group : inGroups(found)) {
+    for (const Listed& list : listed(*FormDM->MainConnection, found)) {
         const Dataset rows = FormDM->MainConnection->select(
             "select M.ID, M.YPMC, sum(M.SL) as SL from DBD_MX M join DBD_ZB Z on Z.ID = M.ID "
             "where Z.SH = 'T' and Z.YS <> 'T' and Z.DRCKBM = ? and M.YPBM in " +
-                marksFor(group.size()) + " group by M.ID, M.YPMC order by M.ID, M.YPMC",
-            QVariantList{storehouse()} + group, "DBD_MX");
+                list.sql + " group by M.ID, M.YPMC order by M.ID, M.YPMC",
+            QVariantList{storehouse()} + list.values, "DBD_MX");
         for (int i = 0; i < rows.count(); ++i)
             arriving << QString("调拨单(%1)的[%2]%3")
                             .arg(rows.at(i).text("ID"), rows.at(i).text("YPMC"),
@@ -464,11 +465,10 @@ void Stocktaking::markRows(Transaction& transaction, const QStringList& except) 
     for (auto drug = sheetDrugs_.keyBegin(); drug != sheetDrugs_.keyEnd(); ++drug)
         if (!except.contains(*drug))
             drugs << *drug;
-    for (const QVariantList& group : inGroups(drugs))
+    for (const Listed& list : listed(transaction.database(), drugs))
         transaction.database().execute(
-            "update PDD_FB set ID_PDD = ? where CKBM = ? and YSY <> 'T' and YPBM in " +
-                marksFor(group.size()),
-            QVariantList{number(), storehouse()} + group);
+            "update PDD_FB set ID_PDD = ? where CKBM = ? and YSY <> 'T' and YPBM in " + list.sql,
+            QVariantList{number(), storehouse()} + list.values);
 }
 
 // Whoever audits the draft in another window isn't asked about later counts: they wait for the next list.

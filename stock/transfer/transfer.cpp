@@ -1,5 +1,6 @@
 #include "stock/transfer/transfer.h"
 
+#include "core/data/groupupdate.h"
 #include "core/net/bridge.h"
 #include "core/rules/context.h"
 #include "core/rules/lines.h"
@@ -138,13 +139,12 @@ void Transfer::readReturnCosts(const QVariantList& drugs) {
         bool cameAtCost = true;
     };
     QHash<QString, Goods> fromThere;
-    for (const QVariantList& group : inGroups(drugs)) {
+    for (const Listed& list : listed(*FormDM->MainConnection, drugs)) {
         const Dataset moved = FormDM->MainConnection->select(
             "select M.YPBM, M.SCPH, M.CBJJ, M.SL, M.JE, M.DBCB, case when " + arrives.sql +
                 " then 'T' else 'F' end as YS from DBD_MX M join DBD_ZB Z on Z.ID = M.ID where M.YPBM in " +
-                marksFor(group.size()) + " and Z.SH = 'T' and ((" + in.sql + ") or (" + out.sql +
-                ")) order by Z.RQ, Z.ID",
-            arrives.values + group + in.values + out.values, "DBD_MX");
+                list.sql + " and Z.SH = 'T' and ((" + in.sql + ") or (" + out.sql + ")) order by Z.RQ, Z.ID",
+            arrives.values + list.values + in.values + out.values, "DBD_MX");
         for (int i = 0; i < moved.count(); ++i) {
             const RowView line = moved.at(i);
             const QString key = keyText({line.text("YPBM"), line.text("SCPH")});

@@ -100,6 +100,22 @@ TEST_P(DataLayer, ValuesComeBackAsTheyWereStored) {
     EXPECT_EQ(found.at(0).text("DAY"), "2026-12-31");
 }
 
+TEST_P(DataLayer, ManyNewRowsAreStoredLikeOne) {
+    Dataset drugs = Dataset::ofTable("BM_YP");
+    for (int i = 0; i < 12; ++i) {
+        const Row drug = drugs.append();
+        drug.set("BM", QString("M%1").arg(i, 2, 10, QChar('0')));
+        drug.set("MC", QString("\"维C\"\\{%1}, 'NULL'").arg(i));
+        drug.set("JLDW", "盒");
+        drug.set("GG", i % 2 ? "NULL" : "");
+        drug.set("LSJ", i % 3 ? QVariant(0.1 + i) : QVariant());
+    }
+    database->write([&](Transaction& transaction) { drugs.apply(transaction); });
+    Dataset stored;
+    stored.open(*database, "BM_YP", "BM like 'M%'", {}, "BM");
+    EXPECT_TRUE(stored.sameRows(drugs));
+}
+
 TEST_P(DataLayer, ComputedNumbersKeepTheirFractions) {
     const Dataset found = database->select("select 1 as AVERAGE union all select 2.5 order by 1");
     EXPECT_EQ(found.at(0).number("AVERAGE"), 1);

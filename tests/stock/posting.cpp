@@ -1,6 +1,9 @@
+#include "core/data/hooks.h"
 #include "core/rules/rounding.h"
 #include "tests/support/documents/documenttest.h"
 #include "tests/support/refusal.h"
+
+#include <QScopeGuard>
 
 namespace {
 
@@ -83,6 +86,40 @@ TEST_P(StockPosting, WhatExpiresSoonIsAskedAboutBeforeItLeaves) {
     leaving.refusesStopped = true;
     EXPECT_EQ(post({leaving}), "当前行的药品已经停售！");
     EXPECT_EQ(post({leaving.reversed()}), "");
+}
+
+// Until the moment when the long document locks its rows.
+TEST_P(StockPosting, TillsSellWhileALongDocumentIsPosted) {
+    if (GetParam() == Database::Engine::Sqlite)
+        GTEST_SKIP() << "a file is for one computer";
+    QList<StockMove> arriving, leaving;
+    for (int i = 0; i < 50; ++i) {
+        arriving << move("B" + QString::number(i), 1000, 2000);
+        leaving << move("B" + QString::number(i), -10, -20);
+    }
+    ASSERT_EQ(post(arriving), "");
+
+    static std::unique_ptr<Database> till;
+    static int sold = 0;
+    till = run->set.connect();
+    till->execute("set lock_timeout = 1");
+    const QScopeGuard end([before = databasePulse] {
+        databasePulse = before;
+        till.reset();
+    });
+    databasePulse = [] {
+        const auto pulse = std::exchange(databasePulse, nullptr);
+        try {
+            sold += till->execute("update KC_KCDTB set KCSL = KCSL - 1, KYSL = KYSL - 1 where SCPH = 'B7'");
+        } catch (const DatabaseFailure&) { // it waits now
+        }
+        databasePulse = pulse;
+    };
+    ASSERT_EQ(post(leaving), "");
+    databasePulse = nullptr;
+    EXPECT_GT(sold, 0);
+    EXPECT_EQ(stock("A1", "B7").number("KYSL"), 990 - sold);
+    EXPECT_EQ(stock("A1", "B8").number("KYSL"), 990);
 }
 
 } // namespace
