@@ -1,6 +1,8 @@
 #include "core/ui/choicebox.h"
 
 #include "core/ui/forms.h"
+#include "core/ui/leaving.h"
+#include "core/ui/messages.h"
 
 #include <QAbstractItemView>
 #include <QApplication>
@@ -117,6 +119,13 @@ QString ChoiceBox::unknown() const {
     return sinceTyped_.isValid() && findText(typed_, Qt::MatchStartsWith) < 0 ? typed_ : QString();
 }
 
+bool tellUnknown(ChoiceBox* list) {
+    const QString typed = list->unknown();
+    if (!typed.isEmpty())
+        list->finishEntry(); // the next key begins anew
+    return WarnIf(list, !typed.isEmpty(), "没有[" + typed + "]这一项！");
+}
+
 void ChoiceBox::finishEntry() {
     sinceTyped_.invalidate();
     const QString now = chosen();
@@ -130,6 +139,8 @@ void ChoiceBox::keyPressEvent(QKeyEvent* event) {
     if (event->key() == Qt::Key_Tab || event->key() == Qt::Key_Backtab)
         return event->ignore(); // comes here with Ctrl alone, which turns the pages around the box
     const bool enter = isEnter(*event);
+    if (enter && tellUnknown(this))
+        return;
     if (enter)
         finishEntry();
     if (search(*event))

@@ -9,6 +9,7 @@
 #include "core/ui/datebox.h"
 #include "core/ui/forms.h"
 #include "core/ui/gridlayout.h"
+#include "core/ui/leaving.h"
 #include "core/ui/messages.h"
 
 #include <QAbstractButton>
@@ -27,6 +28,8 @@
 namespace {
 
 constexpr int border = 4; // how near to a title's border the mouse takes hold of it
+
+QString lost; // typed where nothing takes it; only one grid has the cursor
 
 // A list or calendar that drops down from a control is a window, but belongs to the control.
 bool belongsTo(const QObject* part, const QObject* whole) {
@@ -945,12 +948,13 @@ void DataGrid::keyPressEvent(QKeyEvent* event) {
     }
     const QString unread = std::exchange(unread_, {});
     if (isEnter(*event)) {
+        const bool isOther = std::exchange(isOther_, false);
         if (unread.size() >= fewestScanned) {
             column_ = indexOf(beginsRow);
             typeInto(unread);
-        }
-        if (std::exchange(isOther_, false) && !anyEditable())
+        } else if (isOther && (tellLost(this, lost) || !anyEditable())) {
             return;
+        }
         return enter();
     }
     if (event->modifiers() & Qt::AltModifier) {
@@ -998,10 +1002,13 @@ void DataGrid::keyPressEvent(QKeyEvent* event) {
             leaveLocked(text);
     }
     if (!canEdit(column_) || isCheck || (!erases && (text.isEmpty() || !text.at(0).isPrint()))) {
-        isOther_ = isOther_ || isText(*event);
+        if (isText(*event))
+            lost = std::exchange(isOther_, true) ? lost + text : text;
         return event->ignore();
     }
     erases ? openEditor(&text) : typeInto(text);
+    if (!editor_ && hasFocus() && !erases) // there is no row
+        lost = std::exchange(isOther_, true) ? lost + text : text;
     if (editor_ && columns_[column_].is.kind == CellKind::Pick && !columns_[column_].is.freeText)
         QCoreApplication::sendEvent(editor_, event); // the list looks for what is typed
 }

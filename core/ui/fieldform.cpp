@@ -6,6 +6,7 @@
 #include "core/ui/choicebox.h"
 #include "core/ui/datebox.h"
 #include "core/ui/forms.h"
+#include "core/ui/leaving.h"
 #include "core/ui/memobox.h"
 #include "core/ui/messages.h"
 
@@ -441,7 +442,7 @@ void FieldForm::pressButton(const QString& field) {
                 show(box);
             if (buttonPressed && ::finishEntry(window())) { // what is typed elsewhere counts
                 if (isAncestorOf(window()->focusWidget()) && box.control->focusPolicy() == Qt::StrongFocus)
-                    box.control->setFocus(); // Enter goes on from here
+                    focusWhole(box.control); // Enter goes on from here
                 attempt(this, {}, [&] { buttonPressed(box.is.field); });
             }
         }
@@ -454,7 +455,9 @@ bool FieldForm::eventFilter(QObject* watched, QEvent* event) {
         std::find_if(boxes_.begin(), boxes_.end(), [&](const Box& box) { return box.control == watched; });
     if (found == boxes_.end())
         return false;
+    static QString lost; // typed into a box that takes none; only one has the cursor
     if (event->type() == QEvent::FocusOut) {
+        lost.clear();
         const bool isTyped = found->is.kind == FieldKind::Memo || qobject_cast<QLineEdit*>(found->control);
         if (isTyped && isLeaving(found->control, *static_cast<QFocusEvent*>(event)))
             leave(*found);
@@ -466,6 +469,10 @@ bool FieldForm::eventFilter(QObject* watched, QEvent* event) {
         return true;
     }
     const bool enter = isEnter(*key);
+    const auto* edit = qobject_cast<QLineEdit*>(watched);
+    if (isText(*key) &&
+        (edit ? edit->isReadOnly() : qobject_cast<QCheckBox*>(watched) || qobject_cast<ChoiceRow*>(watched)))
+        lost += key->text();
     if (auto* memo = qobject_cast<QPlainTextEdit*>(watched);
         memo && enter && key->modifiers() == Qt::ControlModifier && !memo->isReadOnly()) {
         memo->insertPlainText("\n");
@@ -473,6 +480,10 @@ bool FieldForm::eventFilter(QObject* watched, QEvent* event) {
     }
     if (!enter || (key->modifiers() & ~Qt::KeypadModifier))
         return false;
+    if (tellLost(found->control, std::exchange(lost, {})))
+        return true;
+    if (auto* list = qobject_cast<ChoiceBox*>(found->control); list && tellUnknown(list))
+        return true;
     const QWidget* focus = window()->focusWidget();
     frameFocus();
     if (!store(*found) || window()->focusWidget() != focus)

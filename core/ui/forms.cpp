@@ -26,7 +26,7 @@ namespace {
 class EnterFilter : public QObject {
 public:
     EnterFilter(QWidget* window, const QList<QWidget*>& except) : QObject(window), except_(except) {
-        connect(qApp, &QApplication::focusChanged, this, [this] { isTyped_ = false; });
+        connect(qApp, &QApplication::focusChanged, this, [this] { typed_.clear(); });
     }
 
 protected:
@@ -38,17 +38,20 @@ protected:
         if (event->type() != QEvent::KeyPress)
             return false;
         const auto& key = *static_cast<QKeyEvent*>(event);
-        if (!isEnter(key)) {
-            isTyped_ = isTyped_ || isText(key);
-            return false;
-        }
-        const bool isTyped = std::exchange(isTyped_, false); // it was meant for another place
         // The key comes here when the focused control had no use for it.
         QWidget* focus = QApplication::focusWidget();
+        if (!isEnter(key)) {
+            if (isText(key) && !qobject_cast<DataGrid*>(focus)) // which tells by itself
+                typed_ += key.text();
+            return false;
+        }
+        const QString typed = std::exchange(typed_, {}); // it was meant for another place
         if (!focus || focus == watched || except_.contains(focus))
             return false;
+        if (tellLost(focus, typed))
+            return true;
         if (auto* button = qobject_cast<QAbstractButton*>(focus); button && !button->isCheckable()) {
-            if (!isTyped && !key.isAutoRepeat()) // held down, it only moves on
+            if (typed.isEmpty() && !key.isAutoRepeat()) // held down, it only moves on
                 button->click();
             return true;
         }
@@ -58,7 +61,7 @@ protected:
 
 private:
     const QList<QWidget*> except_;
-    bool isTyped_ = false; // a text that the focused control had no use for
+    QString typed_; // that the focused control had no use for
 };
 
 // QLineEdit says editingFinished when the user turns to another program, and not again when he comes back and
@@ -120,6 +123,10 @@ bool isLeaving(const QWidget* box, const QFocusEvent& event) {
 
 void whenEntered(QLineEdit* box, const std::function<void()>& run) {
     new EnteredFilter(box, run);
+}
+
+bool tellLost(QWidget* owner, const QString& typed) {
+    return WarnIf(owner, typed.size() > 1, "[" + typed + "]没有录入，光标所在的位置不能输入！");
 }
 
 void goOn(QWidget* from) {
