@@ -196,7 +196,7 @@ void TFormZT_Option::save() {
         if (box == boxes_.end())
             return;
         findChild<QListWidget*>("pages")->setCurrentRow(box->page);
-        box->control->setFocus();
+        focusWhole(box->control);
     };
     takeEntries();
     if (!attemptChecked(

@@ -66,6 +66,7 @@ QString SearchRow::text() const {
 
 void SearchRow::setText(const QString& text) {
     text_->setText(text);
+    text_->expectAnother();
     sought_ = text_->text();
     typing_.stop();
 }

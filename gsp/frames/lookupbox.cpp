@@ -51,5 +51,6 @@ void LookUpBox::find(const QString& text) {
 void LookUpBox::take(const CodeName& found) {
     found_ = found;
     text_->setText(found.code);
+    text_->selectAll(); // what is typed next takes its place
     name_->setText(found.name);
 }

@@ -135,10 +135,10 @@ void ClimateForm::search() {
         return department_->setFocus();
     const QString year = year_->value().trimmed();
     if (CheckFilled(this, year, "年度"))
-        return year_->setFocus();
+        return focusWhole(year_);
     const int number = TextToInt(year, 0);
     if (WarnIf(this, number < 1900 || number > 9999, "[年度]的值[" + year + "]不正确！"))
-        return year_->setFocus();
+        return focusWhole(year_);
     month_.open(department_->value(), number, monthNumber_->value().toInt());
     departmentName_ = LookupName("BM_BM", department_->value());
     goToNext();

@@ -4,6 +4,7 @@
 #include "core/rules/context.h"
 #include "core/rules/rights.h"
 #include "core/rules/rounding.h"
+#include "core/ui/amountbox.h"
 #include "core/ui/busy.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/fieldform.h"
@@ -225,11 +226,11 @@ void TFormInputCard::changePassword() {
     if (found_.number.isEmpty())
         throw Failure("[会员卡号]还没有填写！");
     if (!cardPasswordMatches(found_.number, old_->text())) {
-        old_->setFocus();
+        focusWhole(old_);
         throw Failure("[原密码]错，请重新填写！");
     }
     if (new_->text() != repeated_->text()) {
-        new_->setFocus();
+        focusWhole(new_);
         throw Failure("[新密码]与[验证密码]不一致！，请重新填写！");
     }
     setCardPassword(found_.number, new_->text());

@@ -111,7 +111,7 @@ private:
             open(cardNumberOf(code_->text()));
         });
         QWidget* pick = namedButton("btTS", "…", [this] {
-            code_->setFocus();
+            focusWhole(code_);
             if (const auto partner = ChoosePartner(this, "KH"))
                 open(partner->code);
         });
