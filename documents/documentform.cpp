@@ -604,9 +604,15 @@ void DocumentForm::post(Posting posting) {
             grid_->setFocus();
         return;
     }
-    (grid_ ? static_cast<QWidget*>(grid_) : number_)->setFocus(); // the pressed button is disabled now
-    if (!grid_ && posting == Posting::Unaudit)
-        goOn(number_); // what is typed next corrects the document
+    // The pressed button is disabled now, and what is typed next corrects the document.
+    const bool corrects = posting == Posting::Unaudit;
+    const bool inLines = grid_ && (!corrects || (grid_->anyEditable() && !document_->lines.isEmpty()));
+    if (corrects || !inLines)
+        number_->setFocus();
+    if (inLines)
+        grid_->setFocus(corrects ? Qt::TabFocusReason : Qt::OtherFocusReason);
+    else if (corrects)
+        goOn(number_);
     if (FormDM->ShowSuccessMessage)
         MsgBox(this, action + "成功！", "提示：", QMessageBox::Information);
     if (posting == Posting::Audit)
@@ -626,6 +632,7 @@ void DocumentForm::removeDocument() {
     if (!perform("删除失败！", [&] { document_->remove(); }))
         return refresh(); // it may be known only now that it was audited
     number_->clear();
+    number_->setFocus(); // as in a window just opened
     refresh();
     MsgBox(this, "删除成功！", "提示：", QMessageBox::Information);
 }

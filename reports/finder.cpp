@@ -277,6 +277,7 @@ void postAll(ReportForm& form, DocumentAction action) {
         return;
     if (const WindowEntry* entry = windowEntry("CX_FindDJ"); entry && !finder->isWindow())
         openWindow(finder, *entry);
+    finder->grid()->setFocus(); // nothing had it while all was off
     finder->run();
 }
 

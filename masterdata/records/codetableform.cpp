@@ -33,11 +33,14 @@ CodeTableForm::CodeTableForm(std::unique_ptr<CodeRows> rows, const QList<GridCol
     grid_->changed = [this](Row row, const QString& field) { rows_->changed(row, field); };
     if (!rows_->is.fixed)
         grid_->pastEnd = [this] { add(); };
+    grid_->moved = [this] { grid_->beginsRow.clear(); }; // he has chosen the row that he changes
 
     auto* layout = new QVBoxLayout(this);
     layout->addWidget(commands_);
     if (!rows_->isTree()) {
         layout->addWidget(grid_, 1);
+        grid_->setFocus();
+        expectNew();
         return;
     }
     if (rows_->is.roots.size() > 1)
@@ -48,6 +51,7 @@ CodeTableForm::CodeTableForm(std::unique_ptr<CodeRows> rows, const QList<GridCol
     halves->setStretchFactor(1, 1);
     halves->setSizes({260, 700});
     layout->addWidget(halves, 1);
+    grid_->setFocus();
     openRoot(0);
 }
 
@@ -140,8 +144,14 @@ void CodeTableForm::openRoot(int index) {
     place_->setExpanded(true);
     tree_->setCurrentItem(place_);
     rows_->open(root);
+    expectNew();
     if (placeChanged)
         placeChanged(root);
+}
+
+// What is typed next renames none of the rows, unless the user goes to it first.
+void CodeTableForm::expectNew() {
+    grid_->beginsRow = grid_->currentField();
 }
 
 void CodeTableForm::loadChildren(QTreeWidgetItem* item) {
@@ -191,6 +201,7 @@ void CodeTableForm::enterPlace() {
     attempt(this, {}, [&] {
         const auto place = item->data(0, placeRole).value<CodeNode>();
         rows_->open(place);
+        expectNew();
         if (placeChanged)
             placeChanged(place);
     });
@@ -216,6 +227,7 @@ void CodeTableForm::step(int direction) {
     const int last = rows.count() - 1, here = rows.current() ? rows.positionOf(rows.current()) : 0;
     const int there = direction == -2 ? 0 : direction == 2 ? last : std::clamp(here + direction, 0, last);
     rows.setCurrent(rows.at(there));
+    grid_->beginsRow.clear();
 }
 
 void CodeTableForm::add() {
@@ -232,7 +244,7 @@ void CodeTableForm::remove() {
     if (!row)
         return;
     rows_->remove(row);
-    grid_->beginsRow = grid_->currentField(); // what is typed next renames no other
+    expectNew();
 }
 
 // What names both follows the next correction of either.
@@ -250,12 +262,10 @@ bool CodeTableForm::mayShareNames() {
 }
 
 void CodeTableForm::save() {
-    const RowView begun = rows_->rows.current();
     if (!attempt(this, {}, [this] { rows_->check(); }) || !mayShareNames() ||
         !attempt(this, "保存失败！", [this] { rows_->save(); }))
         return;
-    // An empty row waited for the next record and has gone: what is typed there renames no other.
-    grid_->beginsRow = begun && rows_->rows.positionOf(begun) < 0 ? grid_->currentField() : QString();
+    expectNew();
     renewChildren(place_);
     MsgBox(this, "保存成功！", "提示：", QMessageBox::Information);
 }

@@ -43,6 +43,7 @@ private:
     void loadChildren(QTreeWidgetItem* item);
     void renewChildren(QTreeWidgetItem* place); // once they are saved
     void enterPlace();
+    void expectNew();
     void step(int direction);
 
     std::unique_ptr<CodeRows> rows_;

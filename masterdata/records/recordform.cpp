@@ -74,8 +74,10 @@ RecordForm::RecordForm(QWidget* owner, Record& record, const QString& name, cons
     layout->addLayout(commands_);
     setMinimumWidth(560);
     EnterAsTab(this);
-    if (!boxes_.isEmpty())
-        boxes_.first()->focusBox(record.head().isNew() ? "BM" : "MC");
+    if (boxes_.isEmpty())
+        grids_.first()->setFocus();
+    else // a code that is proposed usually stays
+        boxes_.first()->focusBox(record.head().isEmpty("BM") ? "BM" : "MC");
 }
 
 // A record keeps what has been disabled since, and shows its name.
