@@ -1,5 +1,7 @@
 #include "counter/windows.h"
 
+#include "core/ui/dialogs.h"
+#include "core/ui/typedahead.h"
 #include "core/ui/windows.h"
 #include "counter/counterreturnform.h"
 #include "counter/countersaleform.h"
@@ -11,7 +13,8 @@ namespace {
 void show(CounterForm* form, const QString& number) {
     form->setWindowFlag(Qt::Window);
     form->setWindowModality(Qt::ApplicationModal);
-    form->showMaximized();
+    form->setWindowState(Qt::WindowMaximized);
+    TypedAhead::watch().show(form);
     form->begin(number);
 }
 
@@ -35,7 +38,7 @@ void registerCounterWindows() {
                     .caption = "前台交班(&J)",
                     .menu = "销售管理(&S)",
                     .code = 4109,
-                    .run = [](QWidget* owner) { TFormXS_JBD(owner, "后台").exec(); },
+                    .run = [](QWidget* owner) { runDialog(TFormXS_JBD(owner, "后台")); },
                     .icon = "system-switch-user"});
     registerDocumentDialog("JBD_ZB,交(接)班单", showHandoverSettlement);
 }

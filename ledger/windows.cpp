@@ -30,7 +30,7 @@ void registerBooks() {
                     .caption = "编制记帐凭证(&B)",
                     .menu = menu,
                     .code = 8102,
-                    .run = [](QWidget* owner) { TFormZW_MakeJzpz(owner).exec(); },
+                    .run = [](QWidget* owner) { runDialog(TFormZW_MakeJzpz(owner)); },
                     .icon = "view-financial-transfer-reconcile"});
     registerWindow({.key = "ZW_JzpzQuery",
                     .caption = "凭证查询(&Q)",
@@ -42,7 +42,7 @@ void registerBooks() {
                     .caption = "结转损益(&J)",
                     .menu = menu,
                     .code = 8104,
-                    .run = [](QWidget* owner) { TFormZW_JZ(owner).exec(); },
+                    .run = [](QWidget* owner) { runDialog(TFormZW_JZ(owner)); },
                     .icon = "view-financial-transfer-reconcile"});
 
     struct Report {
@@ -122,6 +122,6 @@ void registerLedgerWindows() {
                     .caption = "考勤管理(&K)",
                     .menu = menu,
                     .code = 8132,
-                    .run = [](QWidget* owner) { TFormKQ_Main(owner).exec(); },
+                    .run = [](QWidget* owner) { runDialog(TFormKQ_Main(owner)); },
                     .icon = "view-calendar-day"});
 }

@@ -1,5 +1,6 @@
 #include "pos/functions.h"
 
+#include "core/ui/dialogs.h"
 #include "core/ui/windows.h"
 #include "counter/handoverform.h"
 #include "counter/windows.h"
@@ -15,10 +16,10 @@ void registerTillFunctions() {
     };
     add("QT_XS", "前台销售", [](QWidget* owner) { showCounterSale(owner); });
     add("QT_TH", "前台退货", [](QWidget* owner) { showCounterReturn(owner); });
-    add("QT_JB", "前台交班", [](QWidget* owner) { TFormXS_JBD(owner, "前台").exec(); });
+    add("QT_JB", "前台交班", [](QWidget* owner) { runDialog(TFormXS_JBD(owner, "前台")); });
     add("QT_XSMX", "销售明细");
     add("QT_HYGL", "会员管理", showMembersAtTill);
-    add("QT_XGMM", "修改密码", [](QWidget* owner) { TFormChangePass(owner).exec(); });
+    add("QT_XGMM", "修改密码", [](QWidget* owner) { runDialog(TFormChangePass(owner)); });
     add("QT_SCXZ", "上传下载", showStoreExchange);
-    add("QT_CSPZ", "参数配置", [](QWidget* owner) { TFormSetupPosCS(owner).exec(); });
+    add("QT_CSPZ", "参数配置", [](QWidget* owner) { runDialog(TFormSetupPosCS(owner)); });
 }

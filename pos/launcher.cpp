@@ -2,6 +2,7 @@
 
 #include "core/rules/context.h"
 #include "core/rules/rights.h"
+#include "core/ui/dialogs.h"
 #include "core/ui/forms.h"
 #include "core/ui/messages.h"
 #include "core/ui/newday.h"
@@ -216,7 +217,7 @@ void TFormPosMain::press(int digit) {
 
 void TFormPosMain::changeAccountSet() {
     TFormChangeZT form(this);
-    form.exec();
+    runDialog(form);
     if (form.Result() == 2)
         RefreshInfo();
     else if (form.Result() == 1)

@@ -1,3 +1,4 @@
+#include "core/ui/dialogs.h"
 #include "programs/areas.h"
 
 #include "core/ui/windows.h"
@@ -30,15 +31,15 @@ void registerSystemWindows() {
                     .caption = "帐套选项(&O)",
                     .menu = menu,
                     .code = 9901,
-                    .run = [](QWidget* owner) { TFormZT_Option(owner).exec(); },
+                    .run = [](QWidget* owner) { runDialog(TFormZT_Option(owner)); },
                     .icon = "configure"});
     registerWindow({.key = "SetupQX",
                     .caption = "权限设置(&Q)",
                     .menu = menu,
                     .code = 9902,
-                    .run = [](QWidget* owner) { TFormSetupQX(owner).exec(); },
+                    .run = [](QWidget* owner) { runDialog(TFormSetupQX(owner)); },
                     .icon = "user-group-properties"});
-    showRights = [](QWidget* owner, const QString& employee) { TFormSetupQX(owner, employee).exec(); };
+    showRights = [](QWidget* owner, const QString& employee) { runDialog(TFormSetupQX(owner, employee)); };
 }
 
 } // namespace

@@ -5,6 +5,7 @@
 #include "core/rules/qualityreminders.h"
 #include "core/ui/amountbox.h"
 #include "core/ui/busy.h"
+#include "core/ui/dialogs.h"
 #include "core/ui/fieldform.h"
 #include "core/ui/forms.h"
 #include "core/ui/messages.h"
@@ -141,7 +142,7 @@ TFormMain::TFormMain() {
     lock_->setShortcut(QKeySequence("Ctrl+Alt+L"));
     exit_ = new QAction(QIcon::fromTheme("application-exit"), "退出系统(&E)", this);
     connect(changeAccountSet_, &QAction::triggered, this, &TFormMain::changeAccountSet);
-    connect(changePassword_, &QAction::triggered, this, [this] { TFormChangePass(this).exec(); });
+    connect(changePassword_, &QAction::triggered, this, [this] { runDialog(TFormChangePass(this)); });
     connect(lock_, &QAction::triggered, this, &TFormMain::lock);
     connect(exit_, &QAction::triggered, this, &TFormMain::close);
 
@@ -346,7 +347,7 @@ void TFormMain::changeAccountSet() {
     // Their rows belong to the present account set and user.
     if (!closeWindows())
         return;
-    if (TFormChangeZT(this).exec() == QDialog::Accepted) {
+    if (runDialog(TFormChangeZT(this))) {
         showUser();
         WriteLog("进入[后台]");
     }

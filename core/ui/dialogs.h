@@ -12,6 +12,9 @@ class QWidget;
 // Shows a dialog until it ends; false when it was cancelled. Tests act in it through dialogHook instead; a
 // dialog that the hook leaves open counts as cancelled.
 bool runDialog(QDialog& dialog);
+inline bool runDialog(QDialog&& dialog) {
+    return runDialog(dialog);
+}
 extern std::function<void(QDialog& dialog)> dialogHook;
 
 // Asks for one line; nothing when the user cancels.

@@ -177,6 +177,6 @@ private:
 void EditGridLayout(DataGrid* grid) {
     if (grid->layoutKey.isEmpty() || !grid->finishEntry())
         return;
-    if (TFormSetDisplayStyle(grid).exec() == QDialog::Accepted)
+    if (runDialog(TFormSetDisplayStyle(grid)))
         attempt(grid, {}, [grid] { LoadGridLayout(grid, grid->layoutKey); });
 }

@@ -194,7 +194,7 @@ HotKeys::HotKeys(QWidget* window, const QString& code, std::function<void(int)> 
 }
 
 void HotKeys::edit() {
-    if (HotKeyEditor(window_->window(), code_).exec() == QDialog::Accepted)
+    if (runDialog(HotKeyEditor(window_->window(), code_)))
         keys_ = commandsOf(code_);
 }
 

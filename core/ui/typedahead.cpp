@@ -93,8 +93,12 @@ void TypedAhead::awaitKeyboard(const QWidget* window) {
         QCoreApplication::processEvents(QEventLoop::ExcludeUserInputEvents);
         QThread::msleep(2);
     }
-    if (window && window->isVisible()) // else there will be another one
+    if (window && window->isVisible()) {
         passOn(std::exchange(keys_, {}), window->windowHandle());
+    } else if (!keys_.empty()) { // there may be another one
+        sinceKept_.start();
+        soon_.start();
+    }
 }
 
 TypedAhead::Keys TypedAhead::take() {

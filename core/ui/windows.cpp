@@ -3,6 +3,7 @@
 #include "core/rules/context.h"
 #include "core/ui/forms.h"
 #include "core/ui/messages.h"
+#include "core/ui/typedahead.h"
 
 #include <QApplication>
 #include <QLineEdit>
@@ -112,7 +113,7 @@ QWidget* openWindow(QWidget* owner, const WindowEntry& entry) {
             window->setWindowFlag(Qt::Window);
             window->setWindowModality(Qt::ApplicationModal);
             window->setAttribute(Qt::WA_DeleteOnClose);
-            window->show();
+            TypedAhead::watch().show(window);
         }
     });
     if (window && entry.documents.isEmpty()) // documents have rights of their own

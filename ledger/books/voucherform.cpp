@@ -137,7 +137,7 @@ void TFormZW_Jzpz::listTemplates() {
 
 void TFormZW_Jzpz::templateClicked(const QString& code, const QString& name) {
     if (code == manageTemplates)
-        TFormZW_JzpzMB(this).exec();
+        runDialog(TFormZW_JzpzMB(this));
     else if (code == refreshTemplates)
         listTemplates();
     else if (!code.isEmpty())
