@@ -283,15 +283,30 @@ void Catalogue::describe(Database& database) const {
         {FieldType::Decimal, "numeric"}, {FieldType::Date, "datetime"}, {FieldType::DateTime, "datetime"},
         {FieldType::Blob, "image"},      {FieldType::Auto, "identity"}};
     database.execute(QStringLiteral("delete from GG_TB_MX"));
+    QStringList marks;
+    QVariantList values;
+    const auto insert = [&] {
+        if (!marks.isEmpty())
+            database.execute(
+                QStringLiteral("insert into GG_TB_MX (TableName, XH, MC, LX, KD, XSW, AllowNull, "
+                               "SM) values ") +
+                    marks.join(','),
+                values);
+        marks.clear();
+        values.clear();
+    };
     for (const TableInfo& table : tables_) {
         int order = 0;
-        for (const Column& column : table.columns)
-            database.execute(
-                QStringLiteral("insert into GG_TB_MX (TableName, XH, MC, LX, KD, XSW, AllowNull, SM) "
-                               "values (?, ?, ?, ?, ?, ?, ?, ?)"),
-                {table.name, ++order, column.name, names.value(column.type), column.width,
-                 column.type == FieldType::Decimal ? 4 : 0, !table.isKey(column.name), column.caption});
+        for (const Column& column : table.columns) {
+            marks << QStringLiteral("(?, ?, ?, ?, ?, ?, ?, ?)");
+            values << table.name << ++order << column.name << names.value(column.type) << column.width
+                   << (column.type == FieldType::Decimal ? 4 : 0) << !table.isKey(column.name)
+                   << column.caption;
+            if (marks.size() == 100) // one by one, thousands of columns take minutes over a slow line
+                insert();
+        }
     }
+    insert();
     database.execute(QStringLiteral("update GG_XTBL set SchemaMark = ?, SoftVersion = ?"),
                      {fingerprint_, ProgramVersion});
 }
