@@ -219,10 +219,20 @@ void TFormZT_JK::exportTo(const QLineEdit* file,
 void TFormZT_JK::receiveBaseData(const QLineEdit* file, const QCheckBox* withPriceChanges) {
     if (file->text().trimmed().isEmpty())
         throw Failure("[接收数据文件]还没有填写！");
-    if (!QFileInfo(pathOf(file->text())).isFile())
+    const QFileInfo source(pathOf(file->text()));
+    if (!source.isFile())
         throw Failure("[接收数据文件]不存在。请重新设置！");
     std::optional<BaseDataRequest> request = baseDataRequest(withPriceChanges);
     if (!request)
+        return;
+    // An older one would bring old prices back. Copying may round the time by seconds.
+    const QString form = "yyyy-MM-dd hh:mm:ss";
+    const QDateTime written = source.lastModified(),
+                    last = QDateTime::fromString(FormDM->DefaultIni.text("JK", "ReceivedBase"), form);
+    if (last.isValid() && written.secsTo(last) > 60 &&
+        !Confirm(this, QString("该文件是%1导出的，上次接收的却是%2的，价格等资料会变回从前的。\n\n"
+                               "您确信要接收吗？")
+                           .arg(written.toString(form), last.toString(form))))
         return;
     request->today = {}; // the export has chosen them
     run("接收成功！", [&](const SendingWatch& watch) {
@@ -232,6 +242,7 @@ void TFormZT_JK::receiveBaseData(const QLineEdit* file, const QCheckBox* withPri
         } catch (const Failure& failure) {
             return QStringList{"数据库链接失败！原因：" + failure.text()};
         }
+        FormDM->DefaultIni.set("JK", "ReceivedBase", written.toString(form));
         return sendBaseData(received->database(), *FormDM->MainConnection, *request, watch);
     });
 }

@@ -175,6 +175,7 @@ private:
     QVariantList usedDrugs(QVariantList drugs);
     bool isUsed(const QString& table, const Row& own, bool isNameKnown);
     QList<Row> withUsed(const ExchangeTable& table, Dataset& rows, const QList<Row>& own, Outcome& outcome);
+    void findOwnDrugs(const QList<ExchangeTable>& tables);
     Dataset rowsBesideOwnDrugs(const QString& table);
     void rememberDrugs(QList<Row> drugs);
     bool isInStock(const TableInfo& table, const RowView& record);
@@ -777,6 +778,8 @@ void Sending::nameUnknownPlaces() try {
 QStringList Sending::baseData(const BaseDataRequest& request) {
     steps_ = int(request.tables.size()) + 1;
     bool goesOn = hasAnyOf(request.tables);
+    if (goesOn)
+        findOwnDrugs(request.tables);
     for (const ExchangeTable& table : request.tables)
         if (goesOn && !skips(table))
             goesOn = replace(table, request.ofOwnDepartments);
@@ -941,6 +944,19 @@ bool Sending::isUsed(const QString& table, const Row& own, bool isNameKnown) {
     return !tableNaming(to_.database, table, isNameKnown ? code.at(0) : own).isEmpty();
 }
 
+// Where the drugs themselves stay as they are, and only their prices or bar codes come.
+void Sending::findOwnDrugs(const QList<ExchangeTable>& tables) {
+    if (to_.isFile || !from_.has("BM_YP") ||
+        std::ranges::any_of(tables, [](const ExchangeTable& table) { return isDrugs(table.name); }))
+        return;
+    Dataset own = to_.database.select("select BM from BM_YP", {}, "BM_YP");
+    Dataset theirs = from_.rowsOf("BM_YP", valuesOf(allRows(own), "BM"), {"BM"});
+    const QHash<QString, Row> known = rowsByKey(theirs, "BM");
+    for (const Row& drug : allRows(own))
+        if (const QString code = keyText({drug.value("BM")}); !known.contains(code))
+            ownDrugs_ << code;
+}
+
 // Prices, bar codes and shelves of drugs that are the store's own.
 Dataset Sending::rowsBesideOwnDrugs(const QString& table) {
     Dataset found;
@@ -1057,7 +1073,8 @@ void Sending::takePromotions(Transaction& transaction, const QDate& today, Outco
             << QString("%1 张促销单没有接收，因为其中有与总店不同的药品，请在本店登记").arg(missing);
 }
 
-// Options are each account set's own, and with fewer decimals a gram would be sold at another price.
+// Options are each account set's own, and with fewer decimals a gram would be sold at another price, with
+// another meaning of prices everything.
 void Sending::nameFinerNumbers() try {
     if (to_.isFile)
         return;
@@ -1069,6 +1086,14 @@ void Sending::nameFinerNumbers() try {
             fail(QString("%1，本店的[%2]却只有%3，请立即在[帐套选项]中改为与总店相同的！")
                      .arg(finer, option)
                      .arg(decimals));
+    const auto isTaxed = [](const QString& tracked) { return tracked.endsWith("_HS"); };
+    const bool here = isTaxed(FormDM->SalesPriceField);
+    if (!from_.isFile && here != isTaxed(from_.database.value("select SJ_GZFS from GG_XTBL").toString()) &&
+        (FormDM->DefaultTaxRate > 0 ||
+         to_.database.value("select 1 from BM_YP where QY_FLAG = 'T' and RT > 0 limit 1").isValid()))
+        fail(QString("总店的售价%1税，本店的[售价跟踪方式]却%2税，收款会与总店不同，"
+                     "请立即在[帐套选项]中改为与总店相同的！")
+                 .arg(here ? "不含" : "含", here ? "含" : "不含"));
 } catch (const Failure& failure) {
     fail("核对小数位数失败！原因：" + failure.text());
 }

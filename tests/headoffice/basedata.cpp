@@ -148,6 +148,26 @@ TEST_P(BaseData, AStoreWithFewerDecimalsThanItsPricesIsTold) {
     EXPECT_EQ(download(), "");
 }
 
+TEST_P(BaseData, AStoreWhosePricesMeanSomethingElseIsTold) {
+    office->database->execute("update GG_XTBL set SJ_GZFS = 'DJ'");
+    run->execute("update GG_XTBL set SJ_GZFS = 'YJ_HS'");
+    FormDM->LoadOptions();
+    EXPECT_EQ(download(), "") << "without taxes they mean the same";
+    office->database->execute("update BM_YP set RT = 13");
+    EXPECT_EQ(download(), "总店的售价不含税，本店的[售价跟踪方式]却含税，收款会与总店不同，"
+                          "请立即在[帐套选项]中改为与总店相同的！");
+    office->database->execute("update GG_XTBL set SJ_GZFS = 'DJ_HS'");
+    EXPECT_EQ(download(), "");
+}
+
+TEST_P(BaseData, PricesThatComeAloneLeaveThoseOfTheStoresOwnDrugs) {
+    run->execute("insert into BM_YP (BM, MC) values ('A1', '阿莫西林')");
+    run->execute("insert into YP_Price (BMBM, YPBM) values ('03', 'A1')");
+    EXPECT_EQ(sendBaseData(*office->database, *FormDM->MainConnection, {{{"YP_Price", "部门售价"}}}),
+              QStringList());
+    EXPECT_EQ(here("select BMBM, YPBM from YP_Price order by 1"), "01 A1\n02 A1\n03 OWN");
+}
+
 TEST_P(BaseData, WhoStillHasADrugThatIsNoLongerSoldIsTold) {
     const QString drugs = "insert into BM_YP (BM, MC, QY_FLAG) values ('LEFT', '口服液', '%1'), "
                           "('GONE', '棉签', '%1')";

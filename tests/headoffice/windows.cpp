@@ -1,6 +1,7 @@
 #include "core/ui/datagrid.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/messages.h"
+#include "exchange/headoffice/exchangefile.h"
 #include "exchange/headoffice/interfaceform.h"
 #include "exchange/headoffice/server.h"
 #include "tests/headoffice/chain.h"
@@ -81,6 +82,29 @@ TEST_F(ExchangeWindows, AStoreThatFailsIsNamedAndTheOthersAreStillReceived) {
         EXPECT_EQ(linesOf(*FormDM->MainConnection, "select DataFile, XZ from BM_BM order by BM"),
                   "Backup/01.lwx F\nnew.lwx F\nmeanwhile.lwx F");
     });
+}
+
+TEST_F(ExchangeWindows, AnOlderFileBringsNoOldPricesBackUnasked) {
+    const QString path = FormDM->DataFolder + "/Backup/BaseData.lwx";
+    FormDM->AccountSetType = 1;
+    TFormZT_JK form;
+    form.findChild<QTabWidget*>()->setCurrentIndex(3);
+    tickAll(form);
+    writeExchangeFile(path, [](Database& file) {
+        sendBaseData(*FormDM->MainConnection, file, {allOf(TableGroup::BaseData)});
+    });
+    const auto receiveFrom = [&](int secondsAgo) {
+        QFile file(path);
+        EXPECT_TRUE(file.open(QIODevice::ReadWrite));
+        file.setFileTime(QDateTime(QDate(2026, 9, 8), QTime(12, 0)).addSecs(-secondsAgo),
+                         QFileDevice::FileModificationTime);
+        file.close();
+        return press(form, "BitBtn41");
+    };
+    EXPECT_EQ(receiveFrom(0), "接收成功！");
+    EXPECT_EQ(receiveFrom(2), "接收成功！");
+    EXPECT_TRUE(receiveFrom(3600).startsWith("该文件是2026-09-08 11:00:00导出的，上次接收的却是"));
+    EXPECT_EQ(receiveFrom(-3600), "接收成功！");
 }
 
 TEST_F(ExchangeWindows, AStoresFileIsNamedAfterTheDepartmentThatItsUserHasNow) {
