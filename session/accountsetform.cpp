@@ -1,5 +1,6 @@
 #include "session/accountsetform.h"
 
+#include "core/ui/amountbox.h"
 #include "core/ui/busy.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/forms.h"
@@ -107,9 +108,10 @@ void TFormZT_New::make() {
     if (CheckFilled(this, name_->text().trimmed(), "单位名称") ||
         (onServer_->isChecked() &&
          (CheckFilled(this, host_->text(), "服务器") || CheckFilled(this, database_->text(), "数据库"))) ||
-        CheckFilled(this, password_->text(), "管理员密码") ||
-        WarnIf(this, password_->text() != repeated_->text(), "两次输入的密码不一致，请重新输入！"))
+        CheckFilled(this, password_->text(), "管理员密码"))
         return;
+    if (WarnIf(this, password_->text() != repeated_->text(), "两次输入的密码不一致，请重新输入！"))
+        return focusWhole(password_);
     NewAccountSet wanted{.companyName = name_->text().trimmed(),
                          .type = type_->currentIndex(),
                          .administratorPassword = password_->text(),

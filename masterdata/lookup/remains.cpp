@@ -21,6 +21,17 @@ QString batchesIn(const QString& column, const QString& place) {
     return batches == 0 ? QString() : QString("%1个批次的库存").arg(batches);
 }
 
+QString joined(QStringList left) {
+    left.removeAll("");
+    return left.join("、");
+}
+
+QString staffOf(const QString& department) {
+    const int staff =
+        value("select count(*) from BM_YG where BMBM = ? and QY_FLAG = 'T'", department).toInt();
+    return staff == 0 ? QString() : QString("%1名在用的员工").arg(staff);
+}
+
 QString balancesOf(const QString& partner) {
     Dataset found;
     found.open(*FormDM->MainConnection, "BM_WLDW", "BM = ?", {partner});
@@ -46,7 +57,7 @@ QString whatIsLeft(const QString& table, const QString& code) {
     if (table == "BM_CK")
         return batchesIn("CKBM", code);
     if (table == "BM_BM")
-        return batchesIn("BMBM", code);
+        return joined({batchesIn("BMBM", code), staffOf(code)});
     if (table == "BM_YG")
         return changeOf(code);
     return table == "BM_WLDW" ? balancesOf(code) : QString();

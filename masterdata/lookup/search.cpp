@@ -134,7 +134,10 @@ Dataset FindDrugs(const QString& text, const DrugSearch& how) {
             ->value("select 1 from BM_YP where QY_FLAG = 'T' and " + exact.sql + " limit 1", exact.values)
             .isValid())
         return found;
-    return findDrugs(similarDrugs(text, how.by), how);
+    Dataset similar = findDrugs(similarDrugs(text, how.by), how);
+    if (const RowView meant = std::as_const(similar).find({{"JP", text}}))
+        similar.setCurrent(meant); // most names that contain the initials of a herb are longer
+    return similar;
 }
 
 Dataset FindPartners(const QString& text, const PartnerSearch& how) {
@@ -190,8 +193,17 @@ QStringList DrugSearchColumns(const QString& field) {
     return columnsOf(drugFields, field);
 }
 
+Condition DrugSearchCondition(const QString& field, const QString& text) {
+    const QStringList columns = DrugSearchColumns(field);
+    const Condition found = anyContains(columns, text);
+    if (text.isEmpty() || !columns.contains("TM"))
+        return found;
+    return {"(" + found.sql + " or BM in (select YPBM from YP_YPDM where YPTM = ?))",
+            found.values + QVariantList{text}};
+}
+
 Dataset OpenDrugSearch(const QString& field, const QString& text, bool enabledOnly) {
-    const Condition found = anyContains(DrugSearchColumns(field), text);
+    const Condition found = DrugSearchCondition(field, text);
     QStringList tests;
     if (!found.sql.isEmpty())
         tests << found.sql;

@@ -25,7 +25,8 @@ struct DrugSearch {
     bool byCodeOnly = false; // no search by parts
     bool disabled = false;   // also drugs out of use that the department still has
 };
-// Enabled drugs with all their columns, by category and code.
+// Enabled drugs with all their columns, by category and code. Current is the one whose initials are exactly
+// the text, if there is one.
 Dataset FindDrugs(const QString& text, const DrugSearch& how = {});
 
 struct PartnerSearch {
@@ -46,6 +47,8 @@ Condition anyContains(const QStringList& columns, const QString& text);
 
 QStringList DrugSearchFields();
 QStringList DrugSearchColumns(const QString& field); // those of BM_YP behind a caption
+// The same with the further bar codes of a drug.
+Condition DrugSearchCondition(const QString& field, const QString& text);
 // At most 50 drugs by code; marked ones only for users who may see them.
 Dataset OpenDrugSearch(const QString& field, const QString& text, bool enabledOnly = false);
 // For Dataset::setFilter on rows that are loaded already.

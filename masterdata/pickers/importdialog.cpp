@@ -283,11 +283,13 @@ private:
     void keepMapping() {
         database().write([this](Transaction& transaction) {
             Database& database = transaction.database();
-            database.execute("delete from GG_IMPORT where MC = ?", {definition_});
-            for (int i = 0; i < fields_.size(); ++i)
+            for (int i = 0; i < fields_.size(); ++i) { // others may import more of them
+                database.execute("delete from GG_IMPORT where MC = ? and ZDM = ?",
+                                 {definition_, fields_[i].field});
                 if (!mapping_.at(i).isEmpty("LM"))
                     database.execute("insert into GG_IMPORT (MC, XH, ZDM, LM) values (?, ?, ?, ?)",
                                      {definition_, i + 1, fields_[i].field, mapping_.at(i).text("LM")});
+            }
         });
         for (int i = 0; i < fields_.size(); ++i)
             earlier_[i] = mapping_.at(i).text("LM");

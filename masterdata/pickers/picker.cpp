@@ -200,7 +200,8 @@ void Picker::search() {
             for (int i = 0; i < rows.count(); ++i)
                 rows.at(i).set("XZ", ticked_.contains(rows.at(i).text(list_.key), Qt::CaseInsensitive));
         }
-        const RowView exact = std::as_const(rows).find({{list_.key, found_.text}});
+        const QString meant = found_.text.isEmpty() ? list_.marked : found_.text;
+        const RowView exact = std::as_const(rows).find({{list_.key, meant}});
         rows.setCurrent(exact ? exact : rows.isEmpty() ? RowView() : rows.at(0));
         rows_ = rows;
     });

@@ -34,6 +34,7 @@ struct PickerList {
     QString search = {};                 // what the box begins with
     Dataset categories = {};             // BM, MC, FL: a tree at the left
     QString key = "BM";                  // field that tells rows apart
+    QString marked = {};                 // at the beginning; else the first one
     bool several = false;                // with ticks
     QStringList ticked = {};             // at the beginning
     bool currentCounts = true;           // without any tick, the current row is taken

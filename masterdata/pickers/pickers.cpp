@@ -1,3 +1,4 @@
+#include "core/data/catalogue.h"
 #include "core/rules/context.h"
 #include "core/rules/lines.h"
 #include "core/rules/periods.h"
@@ -94,7 +95,7 @@ Condition drugCondition(const PickerSearch& search, bool disabledToo = false) {
         where.values << beginningWith(search.category);
     }
     if (!search.text.isEmpty()) {
-        const Condition found = anyContains(DrugSearchColumns(search.field), search.text);
+        const Condition found = DrugSearchCondition(search.field, search.text);
         where.sql += " and " + found.sql;
         where.values += found.values;
     }
@@ -145,7 +146,15 @@ QStringList ChooseStockDrugs(QWidget* owner, const StockDrugChoice& choice) {
     if (!price.isEmpty())
         list.columns.insert(4, {.field = price, .width = 70});
     list.several = !choice.single;
-    list.find = [choice, price](const PickerSearch& search) {
+    // What the department's own customers pay is what they are told.
+    const bool mayBeOwn = Catalogue::instance().column("YP_Price", price);
+    const QString shown = price.isEmpty() ? QString()
+                          : mayBeOwn
+                              ? QString(", coalesce(nullif((select P.%1 from YP_Price P where P.BMBM = ? and "
+                                        "P.YPBM = BM_YP.BM), 0), BM_YP.%1) as %1")
+                                    .arg(price)
+                              : ", " + price;
+    list.find = [choice, shown, mayBeOwn](const PickerSearch& search) {
         const Condition where = drugCondition(search, choice.disabled);
         // What isn't there can be ordered, and what is reserved can be sold.
         const bool isOrder = choice.documentKind == "XDD";
@@ -154,13 +163,15 @@ QStringList ChooseStockDrugs(QWidget* owner, const StockDrugChoice& choice) {
         QVariantList values = {choice.department};
         if (!choice.storehouse.isEmpty())
             values << choice.storehouse;
+        if (mayBeOwn)
+            values.prepend(choice.department);
         return database().select(
             QString("select BM, MC, GG, JXMC, CDMC, SCCJ, JLDW, S.KYSL%1 from BM_YP %5 join (select YPBM, "
                     "sum(KYSL) as KYSL "
                     "from KC_KCDTB where BMBM = ?%2 group by YPBM%6) S on S.YPBM = BM "
                     "where %3 order by BM limit %4")
-                .arg(price.isEmpty() ? "" : ", " + price, choice.storehouse.isEmpty() ? "" : " and CKBM = ?",
-                     where.sql, QString::number(pickerLimit), isOrder ? "left" : "", isOrder ? "" : inStock),
+                .arg(shown, choice.storehouse.isEmpty() ? "" : " and CKBM = ?", where.sql,
+                     QString::number(pickerLimit), isOrder ? "left" : "", isOrder ? "" : inStock),
             values + where.values, "BM_YP");
     };
     return chooseDrugRows(owner, std::move(list));
@@ -175,6 +186,8 @@ RowView PickDrugFromResults(QWidget* owner, const Dataset& found, const QStringL
     for (const QString& column : columns)
         list.columns << GridColumn{
             .field = column, .caption = column == "SL" ? "库存数量" : QString(), .width = 70};
+    if (!found.isEmpty())
+        list.marked = found.current().text("BM");
     return chooseResult(owner, found, std::move(list));
 }
 

@@ -6,6 +6,7 @@
 #include "masterdata/dialogs.h"
 #include "masterdata/lookup/lists.h"
 #include "masterdata/lookup/pictures.h"
+#include "masterdata/lookup/search.h"
 #include "masterdata/records/masterrecords.h"
 #include "masterdata/records/recordform.h"
 #include "masterdata/records/recordwindows.h"
@@ -270,6 +271,7 @@ QWidget* drugList(QWidget* parent) {
                 return hasOtherRight("SEE_ALL_YP") ? Condition{} : Condition{"BJ <> '*'", {}};
             },
         .pageCap = "PageSize1",
+        .found = DrugSearchCondition,
     };
     addRecordCommands<DrugRecord>(kind, showDrug, drugPages);
     kind.remove = [remove = kind.remove](const QString& drug) {

@@ -9,6 +9,7 @@
 #include "masterdata/lookup/lists.h"
 #include "masterdata/lookup/places.h"
 #include "masterdata/lookup/prices.h"
+#include "masterdata/lookup/search.h"
 
 namespace {
 
@@ -169,9 +170,11 @@ QVariant DrugRecord::enterSide(const QString& table, const Row& row, const QStri
         return text;
     if (text.trimmed().compare(head().text("BM"), Qt::CaseInsensitive) == 0)
         throw Failure("不能选择药品本身！");
-    const Dataset found =
+    Dataset found =
         FormDM->MainConnection->select("select * from BM_YP where BM = ?", {text.trimmed()}, "BM_YP");
-    if (found.isEmpty())
+    if (found.isEmpty()) // or its pack was scanned
+        found = FindDrugs(text.trimmed(), {.by = DrugSearch::BarCode, .byCodeOnly = true});
+    if (found.count() != 1)
         throw Failure("没有编码为[" + text + "]的药品！");
     const RowView drug = found.at(0);
     if (table == "YP_ASS") {

@@ -214,6 +214,9 @@ void RecordForm::save() {
         if (FieldForm* boxes = boxesWith(failure.field)) {
             pages_->setCurrentWidget(boxes->parentWidget());
             boxes->focusBox(failure.field);
+        } else if (DataGrid* grid = gridOf(failure.field.section('.', 0, 0))) {
+            pages_->setCurrentWidget(grid->parentWidget());
+            grid->focusCell(failure.field.section('.', 1));
         }
     };
     if (attemptChecked(

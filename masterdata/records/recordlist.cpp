@@ -87,8 +87,10 @@ void RecordList::makeListCommands() {
     commands_->add("tbRefresh", "view-refresh", "刷新[&R]", [this] { refresh(currentKey()); });
     if (kind_.import)
         commands_->add("tbImport", "document-import", "导入[&I]", [this] {
-            if (kind_.import(this, tree_ ? tree_->group() : QString()))
-                refresh();
+            if (!kind_.import(this, tree_ ? tree_->group() : QString()))
+                return;
+            search_->setText({}); // it would hide most of them
+            refresh();
         });
     commands_->add("tbExport", "document-export", "导出[&O]", [this] {
         const QList<GridColumn> columns = exportedColumns();
@@ -144,7 +146,8 @@ Condition RecordList::condition() const {
     for (const Choice& choice : kind_.search)
         if (search_->field() == "全部" || search_->field() == choice.text)
             columns << choice.value;
-    all += anyContains(columns, search_->text());
+    all +=
+        kind_.found ? kind_.found(search_->field(), search_->text()) : anyContains(columns, search_->text());
     return all;
 }
 
@@ -173,10 +176,10 @@ void RecordList::goToPage(int page) {
     search_->searched();
     Dataset rows = pager_->OpenPagedQuery(query(kind_.columns), page);
     const QString key = currentKey(), typed = search_->text();
-    const bool isOther = std::exchange(sought_, typed) != typed;
-    if (const RowView exact = isOther ? std::as_const(rows).find({{kind_.key, typed}}) : RowView())
-        rows.setCurrent(exact);
-    else if (const RowView same = std::as_const(rows).find({{kind_.key, key}}); !key.isEmpty() && same)
+    // After another search the record of the one before isn't meant any more.
+    const bool isOther = std::exchange(sought_, typed) != typed && !typed.isEmpty();
+    const QString wanted = isOther ? typed : key;
+    if (const RowView same = std::as_const(rows).find({{kind_.key, wanted}}); !wanted.isEmpty() && same)
         rows.setCurrent(same);
     else if (!rows.isEmpty())
         rows.setCurrent(rows.at(0));

@@ -26,6 +26,8 @@ struct RecordListKind {
     std::function<Condition()> always = {};          // what the user may see at all
     QString key = "BM";                              // tells records apart and orders them
     QString pageCap = {};                            // column of the options that limits the page size
+    // When a search looks further than into these columns.
+    std::function<Condition(const QString& caption, const QString& text)> found = {};
 
     // Each answers the key of the record that the list then shows; an empty one changes nothing. Without a
     // function there is no button.

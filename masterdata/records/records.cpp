@@ -89,13 +89,38 @@ void Record::requireGroup(const QString& group) const {
         throw CheckFailure(QString("[%1]的值[%2]不存在！").arg(column.caption, group), kind.groupedBy);
 }
 
+// Names that a record keeps, and that other texts may stand for: who types the code or the initials of one
+// means it, as in every list.
+static QString meantNames(const Column& column, const QString& text) {
+    static const QRegularExpression named("^(BM_\\w+)\\.MC(\\W?)$"), keys("^[\\x21-\\x7e]+$");
+    const auto names = named.match(column.names);
+    if (!names.hasMatch() || text.isEmpty())
+        return text;
+    const QString between = names.captured(2);
+    const Dataset known = LoadCodeList(names.captured(1));
+    QStringList parts = between.isEmpty() ? QStringList(text) : text.split(between);
+    for (QString& part : parts) {
+        const QString typed = part.trimmed().toUpper();
+        if (!keys.match(typed).hasMatch() || known.find({{"MC", typed}}))
+            continue;
+        QStringList meant;
+        for (int i = 0; i < known.count(); ++i)
+            if (const QString name = known.at(i).text("MC").trimmed();
+                known.at(i).text("BM").toUpper() == typed || PinyinInitials(name).toUpper() == typed)
+                meant << name;
+        if (meant.size() == 1)
+            part = meant.first();
+    }
+    return parts.join(between);
+}
+
 QVariant Record::enter(const QString& field, const QString& text) {
     if (const QString refusal = changeRefusal(rows.column(field)); !refusal.isEmpty())
         throw Failure(refusal);
     if (field == kind.groupedBy)
         requireGroup(text);
     if (field != "BM")
-        return text;
+        return meantNames(rows.column(field), text);
     const QString code = text.trimmed();
     if (const QString refusal = CodeExists(kind.table, code); !refusal.isEmpty())
         throw Failure(refusal);
@@ -168,14 +193,17 @@ void Record::checkSide(const Side& side) {
         for (const QString& field : side.required)
             if (isMissing(row, field)) {
                 rows.setCurrent(row);
-                throw Failure(QString("请先填写[%1]的[%2]！").arg(side.title, rows.column(field).caption));
+                throw CheckFailure(
+                    QString("请先填写[%1]的[%2]！").arg(side.title, rows.column(field).caption),
+                    side.table + "." + field);
             }
         QStringList key;
         for (const QString& field : side.unique)
             key << row.text(field).toLower();
         if (!key.isEmpty() && seen.contains(key)) {
             rows.setCurrent(row);
-            throw Failure(QString("[%1]中[%2]重复！").arg(side.title, key.join(",")));
+            throw CheckFailure(QString("[%1]中[%2]重复！").arg(side.title, key.join(",")),
+                               side.table + "." + side.unique.first());
         }
         seen.insert(key);
     }

@@ -4,6 +4,7 @@
 #include "core/ui/datagrid.h"
 #include "core/ui/messages.h"
 #include "documents/dialogs/dialogs.h"
+#include "masterdata/lookup/search.h"
 #include "masterdata/pickers/picker.h"
 #include "masterdata/records/accountsform.h"
 #include "tests/support/pickers.h"
@@ -119,6 +120,57 @@ TEST_P(Dialogs, PickersOfferOnlyWhatTheUserMayTake) {
     // Who names a partner exactly gets him.
     const Dataset one = FormDM->MainConnection->select("select * from BM_WLDW where BM = '1'");
     EXPECT_EQ(PickPartnerFromResults(nullptr, one).text("BM"), "1");
+}
+
+TEST_P(Dialogs, EnterTakesTheDrugWhoseInitialsWereTyped) {
+    run->execute("update BM_YP set JP = 'BLF' where BM = '0202'");
+    dialogHook = [](QDialog& dialog) {
+        EXPECT_EQ(listed(dialog), QStringList({"0201", "0202"}));
+        QTest::keyClick(box(dialog), Qt::Key_Return);
+    };
+    EXPECT_EQ(PickDrugFromResults(nullptr, FindDrugs("blf")).text("BM"), "0202");
+}
+
+TEST_P(Dialogs, DrugsInStockHaveThePriceOfTheirDepartment) {
+    run->execute("update BM_YP set LSJ = 9.8, CBJJ = 5");
+    run->execute(
+        "insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KYSL) values ('02', '0201', '0101', 'A', 5), "
+        "('02', '0201', '0102', 'A', 5), ('02', '0201', '0201', 'A', 5), ('01', '0101', '0101', 'A', 5)");
+    run->execute("insert into YP_Price (BMBM, YPBM, LSJ, HYJ) values ('02', '0101', 10.5, 0), "
+                 "('02', '0102', null, 9)");
+    QStringList prices;
+    dialogHook = [&](QDialog& dialog) {
+        const auto* grid = dialog.findChild<DataGrid*>("DBGridEh1");
+        for (int i = 0; i < grid->dataset()->count(); ++i)
+            prices << QString::number(grid->dataset()->at(i).number(grid->columns().at(5).field));
+    };
+    for (const auto& [department, column, shown] :
+         {std::tuple("02", "LSJ", "10.5 9.8 9.8"), {"01", "LSJ", "9.8"}, {"02", "CBJJ", "5 5 5"}}) {
+        prices.clear();
+        ChooseStockDrugs(nullptr, {.department = department, .priceColumn = column});
+        EXPECT_EQ(prices.join(" "), shown) << department << column;
+    }
+}
+
+TEST_P(Dialogs, AnImportKeepsTheColumnsThatOthersHaveChosen) {
+    messageBoxHook = [](const QString&, QMessageBox::StandardButtons) { return QMessageBox::Yes; };
+    Dataset sheet({{"A", FieldType::Text, 20}}), rows = Dataset::ofTable("BM_YP");
+    sheet.append().set("A", "1");
+    const QTemporaryDir folder;
+    const QString file = folder.filePath("drugs.xlsx");
+    TCovExcel{sheet, {{"A", "甲"}}, file, {}}.Export();
+    dialogHook = [&](QDialog& dialog) {
+        auto* name = dialog.findChild<QLineEdit*>("Edit_File");
+        name->setText(file);
+        QTest::keyClick(name, Qt::Key_Return);
+        Dataset& mapping = *dialog.findChild<DataGrid*>("DBGridEh1")->dataset();
+        for (int i = 0; i < mapping.count(); ++i)
+            mapping.at(i).set("LM", "A");
+        dialog.findChild<QPushButton*>("btImport")->click();
+    };
+    ImportData(nullptr, "T", {{"BM", "编码"}, {"LSJ", "零售价"}}, rows, {});
+    ImportData(nullptr, "T", {{"BM", "编码"}}, rows, {});
+    EXPECT_EQ(run->value("select count(*) from GG_IMPORT where MC = 'T'").toInt(), 2);
 }
 
 // As a line takes them that gets its batch by itself.

@@ -3,6 +3,7 @@
 #include "core/ui/datagrid.h"
 #include "core/ui/dialogs.h"
 #include "masterdata/lookup/codes.h"
+#include "masterdata/lookup/remains.h"
 #include "masterdata/pickers/importrows.h"
 #include "masterdata/records/masterrecords.h"
 #include "masterdata/records/recordform.h"
@@ -88,6 +89,36 @@ TEST_P(Records, ADrugIsStoredWithAllThatBelongsToIt) {
               0);
     item.remove();
     EXPECT_EQ(refusalOf([&] { item.open("040001"); }), "该[药品]已被删除！");
+}
+
+TEST_P(Records, ANameMayBeTypedByItsCodeOrInitials) {
+    run->execute("insert into BM_JX (BM, MC) values ('91', '颗粒剂甲'), ('92', '贴膏丁'), ('93', '贴膏丁')");
+    run->execute("insert into BM_GW (BM, MC) values ('91', '仓管岗')");
+    DrugRecord drug;
+    newDrug(drug, "甘草");
+    for (const auto& [typed, meant] :
+         {std::pair("kljj", "颗粒剂甲"), {"91", "颗粒剂甲"}, {"tgd", "tgd"}, {"颗粒", "颗粒"}, {"", ""}})
+        EXPECT_EQ(drug.enter("JXMC", typed).toString(), meant);
+    EXPECT_EQ(drug.enter("JLDW", "g").toString(), "g") << "no 罐";
+    StaffRecord employee;
+    newEmployee(employee, "李丽");
+    EXPECT_EQ(employee.enter("GW", "销售岗,91").toString(), "销售岗,仓管岗");
+}
+
+TEST_P(Records, APartOfAKitMayBeScanned) {
+    run->execute("insert into BM_YP (BM, MC, TM) values ('A1', '试纸', '6901234567892')");
+    DrugRecord drug;
+    newDrug(drug, "血糖仪", "04");
+    EXPECT_EQ(drug.enterSide("YP_KB", drug.appendSide("YP_KB"), "KBBM", "6901234567892").toString(), "A1");
+}
+
+TEST_P(Records, WhoDisablesAShopIsToldWhoWorksThere) {
+    run->execute("insert into BM_BM (BM, MC, FL) values ('02', '二店', '*')");
+    EXPECT_EQ(whatIsLeft("BM_BM", "02"), "");
+    run->execute("insert into BM_YG (BM, MC, BMBM, QY_FLAG) values ('0100', '甲', '02', 'T'), "
+                 "('0101', '乙', '02', 'F')");
+    run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL) values ('02', '0201', '1', 'B1', 6)");
+    EXPECT_EQ(whatIsLeft("BM_BM", "02"), "1个批次的库存、1名在用的员工");
 }
 
 TEST_P(Records, ADrugBelongsToTheClassOfItsCategoryUntilAnotherIsChosen) {
@@ -574,6 +605,38 @@ TEST_F(DrugWindow, ACommandMeansWhatWasJustTyped) {
     EXPECT_EQ(shown(), "134");
 }
 
+TEST_F(DrugWindow, ACommandMeansWhatWasFoundAndNotWhatWasEditedBefore) {
+    list->search("y4");
+    list->search("药");
+    EXPECT_EQ(shown(), "1345");
+    EXPECT_EQ(list->current().text("BM"), "0101");
+    list->refresh("0104");
+    press("tbRefresh");
+    EXPECT_EQ(list->current().text("BM"), "0104") << "the same search";
+    list->search("");
+    EXPECT_EQ(list->current().text("BM"), "0104") << "a search that is taken back";
+    run.execute("insert into YP_YPDM (YPTM, YPBM) values ('6909876543218', '0105')");
+    list->search("6909876543218");
+    EXPECT_EQ(shown(), "5") << "one of its further bar codes";
+}
+
+TEST_F(DrugWindow, ARefusalShowsThePageThatItMeans) {
+    dialogHook = [](QDialog& dialog) {
+        show(dialog);
+        auto& form = static_cast<RecordForm&>(dialog);
+        auto* grid = form.gridOf("YP_HWBH");
+        const Row shelf = grid->dataset()->append();
+        shelf.set("BMBM", "01");
+        shelf.set("HWBH", "A1");
+        form.save();
+        EXPECT_EQ(dialog.findChild<QTabWidget*>()->currentWidget(), grid->parentWidget());
+        EXPECT_EQ(grid->currentField(), "CKBM");
+    };
+    press("tbEdit");
+    dialogHook = nullptr;
+    EXPECT_EQ(boxes.value(0), "请先填写[货位]的[仓库编码]！");
+}
+
 TEST_F(DrugWindow, TheNextRecordTakesThePlaceOfOneThatLeavesTheList) {
     list->refresh("0103");
     press("tbEnable");
@@ -759,6 +822,21 @@ TEST_F(DrugWindow, ADrugThatIsMissingIsMadeOnTheWay) {
     const QString code = addDrug(nullptr, "阿司匹林");
     dialogHook = nullptr;
     EXPECT_EQ(run.value("select JP || JLDW from BM_YP where BM = ?", {code}).toString(), "ASPLBox");
+}
+
+TEST_F(UiProgram, ImportedRecordsAreInSightWhateverWasSought) {
+    RecordList list({.name = "T",
+                     .caption = "岗位",
+                     .table = "BM_GW",
+                     .columns = {{.field = "BM"}, {.field = "MC"}},
+                     .search = {{"MC", "名称"}},
+                     .import = [this](QWidget*, const QString&) {
+                         run.execute("insert into BM_GW (BM, MC) values ('0', '仓管岗')");
+                         return true;
+                     }});
+    list.search("销售");
+    list.findChild<QAction*>("tbImport")->trigger();
+    EXPECT_EQ(list.grid()->dataset()->at(0).text("MC"), "仓管岗");
 }
 
 TEST_F(UiProgram, AClosedStoreKeepsItsNameBesideItsStaff) {

@@ -91,7 +91,20 @@ TEST_P(DrugsFound, AnExactMatchIsNeverCutOff) {
     EXPECT_EQ(FindDrugs("x9999").count(), 200);
 }
 
+TEST_P(DrugsFound, TheOneWhoseInitialsWereTypedIsMarked) {
+    run->execute("insert into BM_YP (BM, MC, JP, LB) values ('6', '连花清瘟胶囊', 'LHQWJN', '01'), "
+                 "('7', '黄芪', 'HQ', '03'), ('8', '黄芪颗粒', 'HQKL', '04')");
+    const Dataset found = FindDrugs("hq");
+    EXPECT_EQ(codes(found), "6,7,8");
+    EXPECT_EQ(found.current().text("BM"), "7");
+    EXPECT_EQ(FindDrugs("hqk").current().text("BM"), "8");
+    EXPECT_EQ(FindDrugs("q").current().text("BM"), "6");
+}
+
 TEST_P(DrugsFound, BySearchBoxes) {
+    EXPECT_EQ(codes(OpenDrugSearch("全部", "777")), "3") << "one of its further bar codes";
+    EXPECT_EQ(codes(OpenDrugSearch("条码", "777")), "3");
+    EXPECT_EQ(codes(OpenDrugSearch("名称", "777")), "");
     EXPECT_EQ(codes(OpenDrugSearch("全部", "胶囊")), "1");
     EXPECT_EQ(codes(OpenDrugSearch("名称", "amxl")), "");
     EXPECT_EQ(codes(OpenDrugSearch("简拼", "amxl")), "1,2,5");
