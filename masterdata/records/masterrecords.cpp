@@ -358,6 +358,7 @@ void StaffRecord::fillNew(const QString& department) {
 
 void StaffRecord::opened() {
     password_.reset();
+    department_ = head().text("BMBM");
     if (head().text("BM") == AdministratorCode && !FormDM->IsAdministrator())
         throw Failure("只有管理员才能修改管理员的资料！");
 }
@@ -366,6 +367,18 @@ void StaffRecord::copied() {
     clear(head(), {"ID", "DLMC", "MM", "Fingerprint", "CSJE"});
     if (!givingRefusal().isEmpty())
         clear(head(), {"QX_CD", "QX_DJ", "QX_BM", "QX_QT", "GW", "ZC"});
+}
+
+// Who is copied for another shop works in that one, not in the former one's.
+void StaffRecord::changed(const QString& field) {
+    Record::changed(field);
+    if (field != "BMBM" || !head().isNew())
+        return;
+    QStringList rights = head().text("QX_BM").split(',');
+    const QString before = std::exchange(department_, head().text("BMBM"));
+    rights.replaceInStrings("'" + before + "'", "'" + department_ + "'");
+    rights.removeDuplicates();
+    head().set("QX_BM", rights.join(','));
 }
 
 void StaffRecord::checkMaySetCredentials() const {
@@ -514,6 +527,18 @@ void StorehouseRecord::check() const {
     const QString department = head().text("BMBM");
     if (isEntered(head(), "BMBM") && OwningDeptCode(department).compare(department, Qt::CaseInsensitive) != 0)
         throw CheckFailure("科室没有自己的仓库，请选择其上级部门！", "BMBM");
+}
+
+QString StorehouseRecord::looks() const {
+    return head().text("BMBM") + '\n' + head().text("MC");
+}
+
+QString StorehouseRecord::twin() const {
+    if (!head().isNew())
+        return {};
+    const QVariant other = FormDM->MainConnection->value("select BM from BM_CK where BMBM = ? and MC = ?",
+                                                         {head().text("BMBM"), head().text("MC")});
+    return other.isValid() ? QString("该部门已有名称相同的仓库[%1]！").arg(other.toString()) : QString();
 }
 
 // What lay in the department's usual storehouse before it was entered bears no name of its own.

@@ -50,6 +50,7 @@ protected:
 class StaffRecord : public Record {
 public:
     StaffRecord();
+    void changed(const QString& field) override;
     // Who sets the password or the fingerprint of another can act as he does.
     void checkMaySetCredentials() const;
     void setPassword(const QString& password); // stored with the record; an empty one takes it away
@@ -64,6 +65,7 @@ protected:
 
 private:
     std::optional<QString> password_;
+    QString department_; // that the rights were given for
 };
 
 class DepartmentRecord : public Record {
@@ -85,6 +87,8 @@ class StorehouseRecord : public Record {
 public:
     StorehouseRecord();
     void changed(const QString& field) override;
+    QString twin() const override;
+    QString looks() const override;
 
 protected:
     void opened() override { isNew_ = head().isNew(); }

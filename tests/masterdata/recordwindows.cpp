@@ -466,6 +466,36 @@ TEST_P(Records, OnlyWhoMayGiveRightsSetsPasswordsOfOthersAndCopiesRights) {
     EXPECT_TRUE(setPassword("0001", "more").contains("[权限设置]"));
 }
 
+TEST_P(Records, WhoIsCopiedForAnotherShopMayWorkInThatOne) {
+    run->execute("insert into BM_BM (BM, MC, FL) values ('02', '二店', '*'), ('03', '三店', '*')");
+    run->execute("insert into BM_YG (BM, MC, BMBM, QX_BM) values ('0100', '甲', '01', ?)", {"'01','03'"});
+    StaffRecord employee;
+    employee.open("0100");
+    const auto rightsIn = [&](const char* department) {
+        employee.head().set("BMBM", department);
+        employee.changed("BMBM");
+        return employee.head().text("QX_BM");
+    };
+    EXPECT_EQ(rightsIn("02"), "'01','03'") << "who moves is given them in 权限设置";
+    employee.open("0100");
+    employee.copy();
+    EXPECT_EQ(rightsIn("02"), "'02','03'");
+    EXPECT_EQ(rightsIn("03"), "'03'");
+}
+
+TEST_P(Records, NoStorehouseIsEnteredTwiceByAccident) {
+    StorehouseRecord first, second;
+    for (StorehouseRecord* storehouse : {&first, &second}) {
+        storehouse->create("01");
+        storehouse->head().set("MC", "中药库");
+    }
+    EXPECT_EQ(first.twin(), "");
+    first.save();
+    EXPECT_EQ(second.twin(), "该部门已有名称相同的仓库[" + first.head().text("BM") + "]！");
+    second.head().set("BMBM", "02");
+    EXPECT_EQ(second.twin(), "");
+}
+
 TEST_P(Records, StockFollowsItsDrugToAnotherShelf) {
     run->execute("insert into BM_BM (BM, MC, FL) values ('02', '二店', '*')");
     run->execute("insert into BM_YP (BM, MC, JLDW, LB, HWBH) values ('A1', '甘草', '袋', '01', 'A01'), "
