@@ -748,9 +748,15 @@ Document::Entry Sale::enterCell(const Row& line, const QString& field, const QSt
     requireEntered(line, field);
     static const QStringList signedFields = {"YPBM", "XS", "JS",    "SS", "ZP", "YJ", "YJ_HS",
                                              "ZK",   "DJ", "DJ_HS", "JE", "SE", "HJ"};
-    if (signedFields.contains(field) && (field == "XS" || text != line.text(field)) && !dropSignature(asker))
-        return {};
-    return SalesDocument::enterCell(line, field, text, asker);
+    if (head().isEmpty("QDR") || !signedFields.contains(field) || (field != "XS" && text == line.text(field)))
+        return SalesDocument::enterCell(line, field, text, asker);
+    const auto takeBack = undoing(); // what is refused changes nothing that was signed
+    try {
+        return dropSignature(asker) ? SalesDocument::enterCell(line, field, text, asker) : Entry();
+    } catch (const Failure&) {
+        takeBack();
+        throw;
+    }
 }
 
 void Sale::cellChanged(const Row& line, const QString& field) {

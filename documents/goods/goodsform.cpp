@@ -18,6 +18,7 @@
 #include <QKeyEvent>
 #include <QLabel>
 #include <QLineEdit>
+#include <QPainter>
 #include <QPushButton>
 
 namespace {
@@ -32,6 +33,20 @@ protected:
         QLineEdit::keyPressEvent(event);
         if (isEnter(*event))
             event->accept();
+    }
+};
+
+// Where there is no room for all of it, a long name keeps its end, where the till says the price.
+class DrugLabel : public QLabel {
+public:
+    using QLabel::QLabel;
+
+protected:
+    void paintEvent(QPaintEvent* event) override {
+        const QString shown = fontMetrics().elidedText(text(), Qt::ElideMiddle, width());
+        if (shown == text())
+            return QLabel::paintEvent(event);
+        QPainter(this).drawText(rect(), int(alignment()), shown);
     }
 };
 
@@ -100,7 +115,7 @@ bool isKnownCode(const QString& text) {
 
 GoodsForm::GoodsForm(std::unique_ptr<GoodsDocument> goods, const DocumentLayout& layout, QWidget* parent)
     : DepartmentForm(std::move(goods), layout, parent) {
-    drugName_ = new QLabel(this);
+    drugName_ = new DrugLabel(this);
     drugName_->setObjectName("Label_YPMC");
     drugName_->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred); // a long name widens no window
     lineToolsMiddle()->insertWidget(0, drugName_, 1);

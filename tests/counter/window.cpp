@@ -209,6 +209,17 @@ TEST_P(Counter, WhatAnotherTillHasPostedGivesWayToTheNextCustomer) {
     EXPECT_EQ(form->document().lines.sum("SL"), 0);
 }
 
+TEST_P(Counter, APriceIsShownWholeHoweverLongTheName) {
+    run->execute("update BM_YP set MC = '阿莫西林克拉维酸钾分散片（儿童用草莓味）' where BM = 'A1'");
+    enter("6901");
+    auto* label = form->findChild<QLabel*>("Label_YPMC");
+    ASSERT_TRUE(label->text().endsWith("￥12.00"));
+    label->resize(label->fontMetrics().horizontalAdvance(label->text()) / 2, label->height());
+    const QImage shown = label->grab().toImage();
+    label->setText(label->fontMetrics().elidedText(label->text(), Qt::ElideMiddle, label->width()));
+    EXPECT_EQ(shown, label->grab().toImage());
+}
+
 TEST_P(Counter, AQuantityThatIsAsItWasHoldsUpNoPayment) {
     const QString number = text("Edit_ID");
     enter("6901");

@@ -379,6 +379,21 @@ TEST_P(Sales, ACopyHasAsManyDoses) {
     EXPECT_EQ(copy.lines.sum("SL"), 1) << "for all doses together";
 }
 
+TEST_P(Sales, ARefusedEntryLeavesWhatWasSigned) {
+    Sale sale;
+    setUpCounter(sale);
+    sale.startNew();
+    sale.enterScan("6901", asker);
+    sale.enterScan("10.5", asker);
+    sale.head().set("QDR", "店长");
+    EXPECT_EQ(refusalOf([&] { sale.enter(sale.lines.at(0), "XS", "0", asker); }), "[数量]必须大于零！");
+    EXPECT_EQ(sale.head().text("QDR"), "店长");
+    EXPECT_EQ(sale.head().number("YJS"), 10.5);
+    sale.enterScan("+2", asker);
+    EXPECT_EQ(sale.head().text("QDR"), "");
+    EXPECT_EQ(sale.head().number("YJS"), 24);
+}
+
 TEST_P(Sales, GoodsThatArriveServeTheLineThatLackedThem) {
     Sale sale;
     sale.startNew();
