@@ -40,14 +40,9 @@ void ServerList::add(const Column& column, const QVariantList& values) {
     values_ << list + '}';
 }
 
-QList<Listed> listed(const Database& database, const QVariantList& texts) {
-    QList<QVariantList> rows;
-    for (const QVariant& text : texts)
-        rows << QVariantList{text};
-    return listed(database, rows);
-}
+namespace {
 
-QList<Listed> listed(const Database& database, const QList<QVariantList>& rows) {
+QList<QVariantList> withoutRepetitions(const QList<QVariantList>& rows) {
     QSet<QStringList> known;
     QList<QVariantList> once;
     for (const QVariantList& row : rows) {
@@ -58,25 +53,52 @@ QList<Listed> listed(const Database& database, const QList<QVariantList>& rows) 
             once << row;
         known << texts;
     }
-    QList<Listed> result;
-    const qsizetype parts = once.isEmpty() ? 0 : once.first().size();
-    // A server would take the parts of a row for texts that have upper and lower case.
-    if (database.engine() == Database::Engine::Postgres && (once.size() > 8 || parts > 1)) {
-        ServerList list;
-        for (qsizetype part = 0; part < parts; ++part) {
-            QVariantList texts;
-            for (const QVariantList& row : std::as_const(once))
-                texts << row[part];
-            list.add({}, texts);
-        }
-        return {Listed{"(select * from " + list.sql() + ")", list.values()}};
+    return once;
+}
+
+ServerList listOf(const QList<QVariantList>& rows) {
+    ServerList list;
+    for (qsizetype part = 0; part < rows.first().size(); ++part) {
+        QVariantList texts;
+        for (const QVariantList& row : rows)
+            texts << row[part];
+        list.add({}, texts);
     }
-    for (const QList<QVariantList>& group : inGroups(once)) {
-        Listed list;
-        for (const QVariantList& row : group)
-            list.values << row;
-        list.sql = parts == 1 ? marksFor(group.size())
-                              : "(values " + QStringList(group.size(), marksFor(parts)).join(", ") + ")";
+    return list;
+}
+
+} // namespace
+
+QList<Listed> listed(const Database& database, const QVariantList& texts) {
+    QList<QVariantList> rows;
+    for (const QVariant& text : texts)
+        rows << QVariantList{text};
+    rows = withoutRepetitions(rows);
+    if (database.engine() == Database::Engine::Postgres && rows.size() > 8) {
+        const ServerList list = listOf(rows);
+        return {Listed{"(select " + list.sql() + ")", list.values()}};
+    }
+    QList<Listed> result;
+    for (const QList<QVariantList>& group : inGroups(rows)) {
+        Listed list{marksFor(group.size()), {}};
+        for (const QVariantList& text : group)
+            list.values << text;
+        result << list;
+    }
+    return result;
+}
+
+QList<Listed> listedPairs(const Database& database, const QList<QVariantList>& pairs) {
+    const QList<QVariantList> rows = withoutRepetitions(pairs);
+    QList<Listed> result;
+    if (database.engine() == Database::Engine::Postgres && !rows.isEmpty()) {
+        const ServerList list = listOf(rows);
+        return {Listed{list.sql() + " K (column1, column2)", list.values()}};
+    }
+    for (const QList<QVariantList>& group : inGroups(rows)) {
+        Listed list{"(values " + QStringList(group.size(), marksFor(2)).join(", ") + ") K", {}};
+        for (const QVariantList& pair : group)
+            list.values << pair;
         result << list;
     }
     return result;

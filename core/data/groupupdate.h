@@ -21,14 +21,16 @@ private:
     QVariantList values_;
 };
 
-// What follows "in" where a statement names all these texts, or rows of texts. A file takes many in groups; a
+// What follows "in" where a statement names all these texts. A file takes many in groups; a
 // server gets them in one list, for each statement has a long way there.
 struct Listed {
     QString sql;
     QVariantList values;
 };
 QList<Listed> listed(const Database& database, const QVariantList& texts);
-QList<Listed> listed(const Database& database, const QList<QVariantList>& rows);
+// Pairs of texts as a table K with column1 and column2, to be joined crosswise: a file finds rows by an index
+// then, which it doesn't for pairs behind "in".
+QList<Listed> listedPairs(const Database& database, const QList<QVariantList>& pairs);
 
 // Writes the same fields of several rows in one statement: to a server, the way there and back takes longer
 // than the work. Neither key nor picture may be among the fields. A row is found by its key and by the stored

@@ -131,15 +131,16 @@ void forgetDates(const Booking& booking, const QString& department, const QStrin
     QList<QVariantList> ending;
     for (int i = 0; i < stock.count(); ++i)
         ending << QVariantList{stock.at(i).value("YPBM"), stock.at(i).value("SCPH")};
-    for (const Listed& list : listed(booking.database(), ending)) {
+    for (const Listed& list : listedPairs(booking.database(), ending)) {
         QStringList others;
         QVariantList values;
         for (const QString from : {"RKD", "QCKCD", "ORD", "BYD"}) {
-            others << QString(
-                          "select M.YPBM, M.SCPH, M.SCRQ, M.YXQZ from %1_MX M join %1_ZB Z on Z.ID = M.ID "
-                          "where (M.YPBM, M.SCPH) in %2 and M.YXQZ is not null and Z.SH = 'T' and "
-                          "Z.ID <> ?")
-                          .arg(from, list.sql);
+            others
+                << QString(
+                       "select M.YPBM, M.SCPH, M.SCRQ, M.YXQZ from %2 cross join %1_MX M cross join %1_ZB Z "
+                       "where M.YPBM = K.column1 and M.SCPH = K.column2 and Z.ID = M.ID and "
+                       "M.YXQZ is not null and Z.SH = 'T' and Z.ID <> ?")
+                       .arg(from, list.sql);
             values << list.values << (lines.table() == from + "_MX" ? lines.at(0).text("ID") : QString());
         }
         Dataset dates =
