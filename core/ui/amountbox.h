@@ -1,4 +1,6 @@
 #pragma once
+#include "core/ui/correction.h"
+
 #include <QComboBox>
 #include <QLineEdit>
 #include <QMouseEvent>
@@ -49,6 +51,7 @@ public:
 
 // What is typed next takes the place of what the box holds, also after a click.
 inline void focusWhole(QWidget* box) {
+    forgetRefusal();
     box->setFocus();
     if (auto* whole = dynamic_cast<WholeBox*>(box))
         whole->expectAnother();

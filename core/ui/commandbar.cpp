@@ -1,6 +1,7 @@
 #include "core/ui/commandbar.h"
 
 #include "core/rules/context.h"
+#include "core/ui/correction.h"
 #include "core/ui/forms.h"
 #include "core/ui/messages.h"
 
@@ -64,11 +65,15 @@ QAction* CommandBar::add(const QString& name, const QString& icon, const QString
     action->setShortcutContext(Qt::WidgetWithChildrenShortcut);
     const bool leaves = name.endsWith("Exit"); // then what is being typed no longer counts
     connect(action, &QAction::triggered, window_, [window = window_, leaves, run = std::move(run)] {
+        forgetRefusal();
+        const QPointer<QWidget> stays = window;
         if (leaves || finishEntry(window))
             attempt(window, {}, [&] {
                 if (leaves || !hasLostRight(window))
                     run();
             });
+        if (stays)
+            leadToRefused(stays);
     });
     insertAction(findChild<QAction*>("tbExit"), action); // which stays the last one
     window_->addAction(action);

@@ -522,6 +522,7 @@ bool DataGrid::takesNumber() const {
 }
 
 void DataGrid::focusCell(const QString& field) {
+    forgetRefusal();
     const int column = indexOf(field);
     if (editor_ && column == editedColumn_ && rows_->current() == editedRow_)
         return editor_->setFocus();
@@ -812,6 +813,8 @@ bool DataGrid::store(Row row, int column, const QString& text) {
         if (changed)
             changed(row, is.is.field);
     });
+    if (!accepted)
+        forgetRefusal(); // the cursor stays here
     return accepted;
 }
 

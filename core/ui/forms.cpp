@@ -146,6 +146,7 @@ void EnterAsTab(QWidget* window, const QList<QWidget*>& except) {
 }
 
 void focusAgain(QWidget* box) {
+    forgetRefusal();
     const auto focus = [box] {
         if (box->isVisible())
             focusWhole(box);

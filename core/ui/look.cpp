@@ -1,5 +1,6 @@
 #include "core/ui/look.h"
 
+#include "core/ui/correction.h"
 #include "core/ui/messages.h"
 
 #include <QAbstractButton>
@@ -67,8 +68,17 @@ public:
     using QProxyStyle::polish;
     void polish(QWidget* widget) override {
         QProxyStyle::polish(widget);
-        if (qobject_cast<QAbstractButton*>(widget))
-            widget->installEventFilter(&promptButtons_);
+        auto* button = qobject_cast<QAbstractButton*>(widget);
+        if (button)
+            button->installEventFilter(&promptButtons_);
+        if (auto* box = qobject_cast<QMessageBox*>(widget);
+            box && box->icon() == QMessageBox::Warning && box->buttons().size() == 1)
+            QObject::connect(box, &QDialog::finished, box, [box] { noteRefusal(box->text()); });
+        if (!button || button->isCheckable() || qobject_cast<QMessageBox*>(button->window()))
+            return;
+        // Behind whatever the window has connected.
+        QObject::connect(button, &QAbstractButton::pressed, button, forgetRefusal);
+        QObject::connect(button, &QAbstractButton::clicked, button, [button] { leadToRefused(button); });
     }
 
 private:

@@ -97,12 +97,12 @@ private:
     PriceDocument& prices() { return static_cast<PriceDocument&>(document()); }
 
     void markUp() {
-        if (CheckFilled(this, percent_->text(), price_->currentText()))
-            return;
         bool isNumber = false;
         const double percent = percent_->text().toDouble(&isNumber);
-        if (!isNumber || !std::isfinite(percent))
-            throw Failure("[" + price_->currentText() + "]不是合法的小数！");
+        if (CheckFilled(this, percent_->text(), price_->currentText()) ||
+            WarnIf(this, !isNumber || !std::isfinite(percent),
+                   "[" + price_->currentText() + "]不是合法的小数！"))
+            return focusWhole(percent_);
         prices().markUp(price_->chosen(), percent);
     }
 

@@ -1,0 +1,139 @@
+#include "core/ui/correction.h"
+
+#include "core/ui/amountbox.h"
+#include "core/ui/datagrid.h"
+
+#include <QAbstractButton>
+#include <QLabel>
+#include <QLayout>
+#include <QMdiSubWindow>
+#include <QTabWidget>
+
+namespace {
+
+QString refusal; // that nobody has led the user to
+
+QString plain(QString caption) {
+    static const QRegularExpression extra(R"(\(&.\)|[&：:\s])");
+    return caption.section('|', -1).remove(extra);
+}
+
+// "请先填写[附加条码]的[条码]！" means the latter.
+QStringList namesIn(const QString& text) {
+    static const QRegularExpression named(R"(([^\[\]，。！：\s]*)\[([^\[\]]+)\](?!的\[))");
+    QStringList names;
+    for (auto found = named.globalMatch(text); found.hasNext();) {
+        const auto match = found.next();
+        names << plain(match.captured(2)) << match.captured(1).remove(QRegularExpression("^(当前行的?|该)"));
+    }
+    names.removeAll({});
+    return names;
+}
+
+bool takesEntry(const QWidget& box) {
+    const auto* text = qobject_cast<const QLineEdit*>(&box);
+    const auto* button = qobject_cast<const QAbstractButton*>(&box);
+    return box.isEnabled() && !box.isHidden() && box.focusPolicy() != Qt::NoFocus &&
+           !(text && text->isReadOnly()) && !(button && !button->isCheckable());
+}
+
+QTabWidget* pagesOf(const QWidget* page) {
+    const QWidget* stack = page->parentWidget();
+    return stack ? qobject_cast<QTabWidget*>(stack->parentWidget()) : nullptr;
+}
+
+// Also on another page, but in no window on the desk of this one.
+bool isReachable(const QWidget* part, const QWidget* window) {
+    while (part && part != window && !qobject_cast<const QMdiSubWindow*>(part) &&
+           (!part->isHidden() || pagesOf(part)))
+        part = part->parentWidget();
+    return part == window;
+}
+
+QWidget* boxIn(const QLayoutItem* item) {
+    if (!item)
+        return nullptr;
+    QWidget* widget = item->widget();
+    if (widget && takesEntry(*widget))
+        return widget;
+    const QLayout* inner = widget ? widget->layout() : const_cast<QLayoutItem*>(item)->layout();
+    for (int i = 0; inner && i < inner->count(); ++i)
+        if (QWidget* box = boxIn(inner->itemAt(i)))
+            return box;
+    return nullptr;
+}
+
+// What follows a caption in its layout.
+QWidget* boxBehind(QLabel* caption) {
+    for (const QLayout* layout : caption->parentWidget()->findChildren<QLayout*>())
+        if (const int place = layout->indexOf(caption); place >= 0)
+            return boxIn(layout->itemAt(place + 1));
+    return nullptr;
+}
+
+struct Place {
+    QWidget* box = nullptr;
+    QString column; // of a grid
+};
+
+QList<Place> placesCalled(const QString& name, const QWidget& window) {
+    QList<Place> places;
+    for (QLabel* label : window.findChildren<QLabel*>())
+        if (plain(label->text()) == name && isReachable(label, &window))
+            if (QWidget* box = boxBehind(label))
+                places << Place{box, {}};
+    for (DataGrid* grid : window.findChildren<DataGrid*>())
+        for (const GridColumn& column : grid->columns())
+            if (column.editable && plain(grid->caption(column.field)) == name &&
+                grid->isShown(column.field) && !grid->isReadOnly() && isReachable(grid, &window))
+                places << Place{grid, column.field};
+    return places;
+}
+
+// "还没有填写药品明细呢！"
+QList<Place> linesOf(const QWidget& window) {
+    QList<Place> places;
+    for (DataGrid* grid : window.findChildren<DataGrid*>())
+        if (!grid->beginsRow.isEmpty() && !grid->isReadOnly() && isReachable(grid, &window))
+            places << Place{grid, grid->beginsRow};
+    return places;
+}
+
+void goTo(const Place& place) {
+    for (QWidget* page = place.box; page && !page->isWindow(); page = page->parentWidget())
+        if (QTabWidget* pages = pagesOf(page))
+            pages->setCurrentWidget(page);
+    place.box->window()->setAttribute(
+        Qt::WA_KeyboardFocusChange); // or a list wouldn't show that it has the focus
+    auto* grid = qobject_cast<DataGrid*>(place.box);
+    grid ? grid->focusCell(place.column) : focusWhole(place.box);
+}
+
+} // namespace
+
+void noteRefusal(const QString& text) {
+    refusal = text;
+}
+
+void forgetRefusal() {
+    refusal.clear();
+}
+
+void leadToRefused(QWidget* from) {
+    const QString text = std::exchange(refusal, {});
+    if (text.isEmpty() || text.startsWith("对不起")) // a right is missing
+        return;
+    while (!from->isWindow() && !qobject_cast<QMdiSubWindow*>(from->parentWidget()))
+        from = from->parentWidget();
+    const QWidget* focus = from->window()->focusWidget();
+    const bool isElsewhere =
+        focus && focus != from && !from->isAncestorOf(focus) && !focus->isAncestorOf(from);
+    if (!from->isVisible() || isElsewhere) // the command has opened another window
+        return;
+    QList<Place> places = text.contains("明细呢") ? linesOf(*from) : QList<Place>();
+    for (const QString& name : namesIn(text))
+        if (places.isEmpty())
+            places = placesCalled(name, *from);
+    if (places.size() == 1)
+        goTo(places[0]);
+}
