@@ -23,8 +23,7 @@ AccountDocument::AccountDocument(const AccountKind& kind)
 
 void AccountDocument::fillNewHeader(const Row&) {
     takeUsualMethod();
-    if (!is.open) // the others take their department from the partner
-        handleMyself();
+    handleMyself(); // a partner who has a department of his own brings it along
 }
 
 // It may be unaudited while others have settled some of it, but then it can only be audited again.
