@@ -61,6 +61,7 @@ static double dosesOfSlip(const QString& number) {
 
 void Sale::copyLines(const QString& code, const QString& number, Asker& asker) {
     const bool isOrder = code == "XDD";
+    const double before = doses();
     if (isOrder)
         takeCustomerOf(number, asker);
     else if (!hasLines() && doses() == 1) // or all of them would look like one
@@ -88,6 +89,8 @@ void Sale::copyLines(const QString& code, const QString& number, Asker& asker) {
             placeQuantity(line, count, saleableBatches(line));
     };
     copyEachLine(code, number, asker, fill, quantity);
+    if (!hasLines() && doses() != before) // nothing came that needs them
+        enter("FS", ShortestNumber(before), asker);
     enforceLimits();
 }
 

@@ -49,6 +49,9 @@ int placeIn(const Dataset& now, const Dataset& before) {
         return now.positionOf(now.find({{"DJLX", line.value("DJLX")}, {"DJID", line.value("DJID")}}));
     };
     const int place = before.positionOf(before.current());
+    if (place >= 0 && place < now.count() && now.at(place).value("DJID") == before.at(place).value("DJID") &&
+        now.at(place).value("DJLX") == before.at(place).value("DJLX"))
+        return place; // opening items of one document share its number
     for (int i = std::max(0, place); i < before.count(); ++i)
         if (const int found = placeOf(before.at(i)); found >= 0)
             return found;

@@ -274,9 +274,17 @@ void TFormPrintFormat_ALL::listFields() {
         if (columns.isEmpty())
             return;
         QTreeWidgetItem* parent = group(caption);
-        for (const Column& column : columns)
-            if (column.type != FieldType::Blob && maySee(column))
-                add(parent, column.caption.isEmpty() ? column.name : column.caption, prefix + column.name);
+        for (const Column& column : columns) {
+            if (column.type == FieldType::Blob || !maySee(column))
+                continue;
+            QString shown = column.caption.isEmpty() ? column.name : column.caption;
+            const QString asked = shown.section("{{", 1).section("}}", 0, 0); // a title known when it prints
+            const auto title =
+                asked.isEmpty() || !report_.value ? std::nullopt : report_.value(asked, RowView());
+            if (title)
+                shown.replace("{{" + asked + "}}", title->toString());
+            add(parent, shown, prefix + column.name);
+        }
     };
     QTreeWidgetItem* common = group(QStringLiteral("常用"));
     for (const auto& [caption, name] : {std::pair("标题", "TITLE"),
@@ -341,7 +349,10 @@ void TFormPrintFormat_ALL::save() {
         return;
     const PrintFormat format{opened_, text_->toPlainText(), preview_->isChecked(), rows_->value(),
                              copies_->value()};
-    if (format.text.trimmed().isEmpty()) // it would be printed without a format
+    // A list that has no page of its own is then printed as its table again.
+    const bool becomesTable =
+        format.text.isEmpty() && endingOf(opened_) == u".html" && formats_.defaultText(opened_).isEmpty();
+    if (!becomesTable && format.text.trimmed().isEmpty()) // it would be printed without a format
         throw Failure("打印格式不能为空，可用[恢复默认]重新开始！");
     layOut(format, report_); // a faulty text isn't let into use
     // What everybody had until now can still be chosen here.

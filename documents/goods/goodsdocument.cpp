@@ -287,11 +287,11 @@ Row GoodsDocument::lineFor(DrugEntry entry, const QString& drug) {
     const Row line = lines.current();
     if (!line || !(replacesCurrent(entry) || line.isEmpty("YPBM")))
         return appendLine();
+    if (!line.isEmpty("YPBM"))
+        batches_.takeBackShares(line); // or the rest of the wrong drug's quantity would stay, and its source
     untie(line, drug);
-    if (!line.isEmpty("YPBM")) {
-        batches_.takeBackShares(line); // or the rest of the wrong drug's quantity would stay
+    if (!line.isEmpty("YPBM"))
         forgetFindings(line);
-    }
     return line;
 }
 

@@ -171,7 +171,7 @@ void GoodsForm::buildScanBox() {
     scanBox_->setEnabled(false);
     connect(scanBox_, &QLineEdit::returnPressed, this, &GoodsForm::enterScan);
     connect(scanBox_, &QLineEdit::editingFinished, this, [this] {
-        if (scanBox_->hasFocus() && IsPlusNumberInput(scanBox_->text().trimmed()))
+        if (described().isArranged && scanBox_->hasFocus() && IsPlusNumberInput(scanBox_->text().trimmed()))
             enterScan(); // a command was given instead of Enter
     });
     lineTools()->insertWidget(0, new QLabel("药品条码：", this));

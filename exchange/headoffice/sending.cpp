@@ -43,7 +43,8 @@ const char stoppedCards[] = "STATE <> '在用'";
 // Whatever the list of tables says: options, staff and balances are each account set's own.
 bool isBaseTable(const QString& name) {
     const TableInfo* table = Catalogue::instance().table(name);
-    return table && QStringList{"master", "member", "ledger"}.contains(table->kind) &&
+    return table && !table->name.startsWith("GSP_") &&
+           QStringList{"master", "member", "ledger"}.contains(table->kind) &&
            !QStringList{"BM_WLDW", "HY_CARD", "BM_YG"}.contains(table->name);
 }
 

@@ -287,8 +287,10 @@ private:
                 database.execute("delete from GG_IMPORT where MC = ? and ZDM = ?",
                                  {definition_, fields_[i].field});
                 if (!mapping_.at(i).isEmpty("LM"))
-                    database.execute("insert into GG_IMPORT (MC, XH, ZDM, LM) values (?, ?, ?, ?)",
-                                     {definition_, i + 1, fields_[i].field, mapping_.at(i).text("LM")});
+                    database.execute(
+                        "insert into GG_IMPORT (MC, XH, ZDM, LM) values "
+                        "(?, (select coalesce(max(XH), 0) + 1 from GG_IMPORT where MC = ?), ?, ?)",
+                        {definition_, definition_, fields_[i].field, mapping_.at(i).text("LM")});
             }
         });
         for (int i = 0; i < fields_.size(); ++i)

@@ -265,7 +265,11 @@ void CodeTableForm::save() {
     if (!attempt(this, {}, [this] { rows_->check(); }) || !mayShareNames() ||
         !attempt(this, "保存失败！", [this] { rows_->save(); }))
         return;
-    expectNew();
+    const QString field = grid_->currentField();
+    if (rows_->rows.current() && field != rows_->is.key && field != "MC")
+        grid_->beginsRow.clear(); // typed again, it corrects what was just saved
+    else
+        expectNew();
     renewChildren(place_);
     MsgBox(this, "保存成功！", "提示：", QMessageBox::Information);
 }

@@ -359,6 +359,7 @@ void StaffRecord::fillNew(const QString& department) {
 void StaffRecord::opened() {
     password_.reset();
     department_ = head().text("BMBM");
+    rights_ = head().text("QX_BM");
     if (head().text("BM") == AdministratorCode && !FormDM->IsAdministrator())
         throw Failure("只有管理员才能修改管理员的资料！");
 }
@@ -367,6 +368,7 @@ void StaffRecord::copied() {
     clear(head(), {"ID", "DLMC", "MM", "Fingerprint", "CSJE"});
     if (!givingRefusal().isEmpty())
         clear(head(), {"QX_CD", "QX_DJ", "QX_BM", "QX_QT", "GW", "ZC"});
+    rights_ = head().text("QX_BM");
 }
 
 // Who is copied for another shop works in that one, not in the former one's.
@@ -374,9 +376,8 @@ void StaffRecord::changed(const QString& field) {
     Record::changed(field);
     if (field != "BMBM" || !head().isNew())
         return;
-    QStringList rights = head().text("QX_BM").split(',');
-    const QString before = std::exchange(department_, head().text("BMBM"));
-    rights.replaceInStrings("'" + before + "'", "'" + department_ + "'");
+    QStringList rights = rights_.split(',');
+    rights.replaceInStrings("'" + department_ + "'", "'" + head().text("BMBM") + "'");
     rights.removeDuplicates();
     head().set("QX_BM", rights.join(','));
 }

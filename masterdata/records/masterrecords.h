@@ -65,7 +65,7 @@ protected:
 
 private:
     std::optional<QString> password_;
-    QString department_; // that the rights were given for
+    QString department_, rights_; // as they were copied
 };
 
 class DepartmentRecord : public Record {

@@ -76,8 +76,8 @@ RecordForm::RecordForm(QWidget* owner, Record& record, const QString& name, cons
     EnterAsTab(this);
     if (boxes_.isEmpty())
         grids_.first()->setFocus();
-    else // a code that is proposed usually stays
-        boxes_.first()->focusBox(record.head().isEmpty("BM") ? "BM" : "MC");
+    else // Enter leads on from the code to the name by way of what stands between them
+        boxes_.first()->focusBox(record.head().isNew() ? "BM" : "MC");
 }
 
 // A record keeps what has been disabled since, and shows its name.

@@ -116,16 +116,18 @@ bool PriceDocument::ask(Posting posting, Asker& asker) {
         followSellingPrices(lines, pricedDepartment());
     const bool isForAll = !is.isPromotion && pricedDepartment().isEmpty();
     QStringList lost, dearer, twice;
-    QHash<QString, RowView> firstOf;
+    QHash<QString, double> firstOf; // by drug and price
     for (int i = 0; i < lines.count(); ++i) {
         const RowView line = lines.at(i);
         const double retail = line.number("LSJ");
-        const RowView first = firstOf.value(line.text("YPBM"), line);
-        firstOf.insert(line.text("YPBM"), first);
-        if (std::ranges::any_of(sellingPrices, [&](const QString& price) {
-                return line.has(price) && line.number(price) != first.number(price);
-            }))
-            twice << line.text("YPMC");
+        for (const QString& price : sellingPrices) {
+            if (!line.has(price) || (!is.isPromotion && line.number(price) == line.number(price + "_OLD")))
+                continue; // an adjustment leaves such a price alone
+            const double first = firstOf.value(line.text("YPBM") + price, line.number(price));
+            firstOf.insert(line.text("YPBM") + price, first);
+            if (first != line.number(price) && !twice.contains(line.text("YPMC")))
+                twice << line.text("YPMC");
+        }
         if (isForAll && retail == 0 && line.number("LSJ_OLD") != 0)
             lost << line.text("YPMC");
         if (!changedPrices(line).isEmpty() && retail > 0 && line.number("HYJ") > retail)

@@ -169,7 +169,7 @@ TEST_P(Dialogs, AnImportKeepsTheColumnsThatOthersHaveChosen) {
         dialog.findChild<QPushButton*>("btImport")->click();
     };
     ImportData(nullptr, "T", {{"BM", "编码"}, {"LSJ", "零售价"}}, rows, {});
-    ImportData(nullptr, "T", {{"BM", "编码"}}, rows, {});
+    ImportData(nullptr, "T", {{"LSJ", "零售价"}}, rows, {}); // he may not see the first one
     EXPECT_EQ(run->value("select count(*) from GG_IMPORT where MC = 'T'").toInt(), 2);
 }
 

@@ -18,7 +18,6 @@
 #include <QComboBox>
 #include <QFormLayout>
 #include <QMdiArea>
-#include <QMdiSubWindow>
 #include <QPlainTextEdit>
 #include <QTest>
 #include <QTimer>
@@ -90,7 +89,7 @@ struct Refusals : testing::Test {
         applyLook(*qApp);
         messageBoxHook = [this](const QString& text, QMessageBox::StandardButtons buttons) {
             if (buttons != QMessageBox::Ok)
-                return QMessageBox::No;
+                return text.contains("退出") ? QMessageBox::Yes : QMessageBox::No;
             noteRefusal(text);
             refusal = text;
             return QMessageBox::Ok;
@@ -214,9 +213,10 @@ TEST_F(Refusals, LeadToWhatIsMissing) {
             for (const QPointer<QObject>& command : commandsOf(*window, begins))
                 visit([&] { press(command); }, tryDialog);
             save(*window);
+            window->close();
         }
-        for (QMdiSubWindow* frame : main.findChild<QMdiArea*>()->subWindowList())
-            delete frame;
+        main.findChild<QMdiArea*>()->closeAllSubWindows();
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
     }
     EXPECT_GT(led, 100);
 }

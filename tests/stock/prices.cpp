@@ -86,11 +86,12 @@ TEST_P(Prices, WhoEntersADrugTwiceHearsWhichPriceCounts) {
     PriceDocument document(adjustmentKind);
     document.startNew();
     asker.yes = false;
+    document.enterScan("6901", asker); // whose price stays
     for (const char* price : {"13", "14"}) {
         document.enterScan("6901", asker);
         type(document, document.lines.current(), "LSJ", price);
         document.ask(Posting::Audit, asker);
-        EXPECT_EQ(asker.questions.join("").contains("以第一行的售价为准"), document.lines.count() == 2);
+        EXPECT_EQ(asker.questions.join("").contains("以第一行的售价为准"), document.lines.count() == 3);
     }
 }
 
