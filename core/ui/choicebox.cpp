@@ -123,7 +123,7 @@ bool tellUnknown(ChoiceBox* list) {
     const QString typed = list->unknown();
     if (!typed.isEmpty())
         list->finishEntry(); // the next key begins anew
-    return WarnIf(list, !typed.isEmpty(), "没有[" + typed + "]这一项！");
+    return WarnIf(list, !typed.isEmpty(), "没有" + quoted(list, typed) + "这一项！");
 }
 
 void ChoiceBox::finishEntry() {

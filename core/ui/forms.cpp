@@ -125,8 +125,16 @@ void whenEntered(QLineEdit* box, const std::function<void()>& run) {
     new EnteredFilter(box, run);
 }
 
+QString quoted(const QWidget* owner, const QString& typed) {
+    const QList<QLineEdit*> boxes = owner->window()->findChildren<QLineEdit*>();
+    const bool mayBePassword = std::any_of(boxes.begin(), boxes.end(), [](const QLineEdit* box) {
+        return box->echoMode() != QLineEdit::Normal && box->isVisible();
+    });
+    return mayBePassword ? QString() : "[" + typed + "]";
+}
+
 bool tellLost(QWidget* owner, const QString& typed) {
-    return WarnIf(owner, typed.size() > 1, "[" + typed + "]没有录入，光标所在的位置不能输入！");
+    return WarnIf(owner, typed.size() > 1, quoted(owner, typed) + "没有录入，光标所在的位置不能输入！");
 }
 
 void goOn(QWidget* from) {

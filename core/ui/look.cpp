@@ -71,9 +71,6 @@ public:
         auto* button = qobject_cast<QAbstractButton*>(widget);
         if (button)
             button->installEventFilter(&promptButtons_);
-        if (auto* box = qobject_cast<QMessageBox*>(widget);
-            box && box->icon() == QMessageBox::Warning && box->buttons().size() == 1)
-            QObject::connect(box, &QDialog::finished, box, [box] { noteRefusal(box->text()); });
         if (!button || button->isCheckable() || qobject_cast<QMessageBox*>(button->window()))
             return;
         // Behind whatever the window has connected.

@@ -4,6 +4,7 @@
 #include "core/data/doubt.h"
 #include "core/rules/rights.h"
 #include "core/ui/busy.h"
+#include "core/ui/correction.h"
 #include "core/ui/forms.h"
 #include "core/ui/leaving.h"
 #include "core/ui/question.h"
@@ -173,6 +174,8 @@ QMessageBox::StandardButton MsgBox(QWidget* owner, const QString& text, const QS
     if (Silence::isKept())
         return QMessageBox::NoButton;
     ++shown;
+    if (icon == QMessageBox::Warning && buttons == QMessageBox::Ok)
+        noteRefusal(text);
     if (messageBoxHook)
         return messageBoxHook(text, buttons);
     QMessageBox box(icon, caption, text, buttons, owner);

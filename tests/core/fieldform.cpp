@@ -735,6 +735,24 @@ TEST_F(UiProgram, RefusalsAreShownAndStopTheCaller) {
     EXPECT_EQ(boxes.mid(3), QStringList({"请先填写[部门]！", "保存失败！原因：库存不足"}));
 }
 
+TEST_F(UiProgram, APasswordTypedTooEarlyIsNotRead) {
+    QWidget window;
+    auto* column = new QVBoxLayout(&window);
+    auto* names = new ChoiceBox;
+    names->addItem("林秀琴");
+    auto* password = new QLineEdit;
+    column->addWidget(names);
+    column->addWidget(password);
+    show(window);
+    names->setFocus();
+    for (const auto echo : {QLineEdit::Normal, QLineEdit::Password}) {
+        password->setEchoMode(echo);
+        QTest::keyClicks(names, "secret");
+        QTest::keyClick(names, Qt::Key_Return);
+        EXPECT_EQ(boxes.takeLast().contains("secret"), echo == QLineEdit::Normal);
+    }
+}
+
 TEST_F(UiProgram, AScannerAnswersNoQuestion) {
     messageBoxHook = nullptr;
     QTimer::singleShot(0, [] {

@@ -1,7 +1,6 @@
 // Whoever is refused because something is missing stands on it, whole: what he types next is just that. In
 // every window that the table of windows offers, and in the dialogs that its buttons open.
 #include "core/ui/amountbox.h"
-#include "core/ui/correction.h"
 #include "core/ui/datagrid.h"
 #include "core/ui/forms.h"
 #include "core/ui/look.h"
@@ -90,7 +89,6 @@ struct Refusals : testing::Test {
         messageBoxHook = [this](const QString& text, QMessageBox::StandardButtons buttons) {
             if (buttons != QMessageBox::Ok)
                 return text.contains("退出") ? QMessageBox::Yes : QMessageBox::No;
-            noteRefusal(text);
             refusal = text;
             return QMessageBox::Ok;
         };
@@ -221,8 +219,8 @@ TEST_F(Refusals, LeadToWhatIsMissing) {
     EXPECT_GT(led, 100);
 }
 
-// In a running program it is the box that tells what was refused.
-TEST_F(Refusals, AreReadFromTheirBoxes) {
+// What stands in brackets may also be the content.
+TEST_F(Refusals, NameTheirBoxByItsContentToo) {
     messageBoxHook = nullptr;
     QDialog dialog;
     auto* rows = new QFormLayout(&dialog);
