@@ -1208,8 +1208,12 @@ bool Sale::askAboutStock(Asker& asker) {
             soldAnew << lines.at(i).text("YPBM");
     Dataset sold = lines;
     sold.setFilter([&](const RowView& line) { return soldAnew.contains(line.text("YPBM")); });
-    if (!acceptReserved(asker, stockDepartment(), sourcesOf("XDD"), sold))
+    if (QString declined; !acceptReserved(asker, stockDepartment(), sourcesOf("XDD"), sold, declined)) {
+        goToLine(lines.positionOf(lines.find({{"YPBM", declined}})));
+        if (!options.atCounter)
+            continuesAt = goods.quantity; // less of it is typed next
         return false;
+    }
     bool isAgreed = false;
     followingStock([&] { isAgreed = SalesDocument::askAboutStock(asker); });
     continuesAt.clear(); // another batch serves what was refused at first

@@ -99,6 +99,34 @@ QList<Place> linesOf(const QWidget& window) {
     return places;
 }
 
+// "[板蓝根颗粒]的退货数量(20)大于可退数量(10)！" names a line by what it shows, and its column.
+QList<Place> placeInLine(const QString& text, const QWidget& window) {
+    static const QRegularExpression named(R"(\[([^\[\]]+)\]的([^\[\]()，。！]+)\()");
+    const auto found = named.match(text);
+    const auto isMeant = [&](const QString& caption) {
+        return !plain(caption).isEmpty() && found.captured(2).endsWith(plain(caption));
+    };
+    QList<Place> places;
+    for (DataGrid* grid : window.findChildren<DataGrid*>()) {
+        if (!found.hasMatch() || grid->isReadOnly() || !isReachable(grid, &window))
+            continue;
+        const QList<GridColumn>& columns = grid->columns();
+        const auto column = std::ranges::find_if(columns, [&](const GridColumn& is) {
+            return is.editable && grid->isShown(is.field) &&
+                   std::ranges::any_of(grid->caption(is.field).split('|'), isMeant);
+        });
+        Dataset& rows = *grid->dataset();
+        for (int i = 0; column != columns.end() && i < rows.count() && places.isEmpty(); ++i)
+            if (std::ranges::any_of(columns, [&](const GridColumn& is) {
+                    return rows.has(is.field) && rows.at(i).text(is.field) == found.captured(1);
+                })) {
+                rows.setCurrentAt(i);
+                places << Place{grid, column->field};
+            }
+    }
+    return places;
+}
+
 void goTo(const Place& place) {
     for (QWidget* page = place.box; page && !page->isWindow(); page = page->parentWidget())
         if (QTabWidget* pages = pagesOf(page))
@@ -130,7 +158,7 @@ void leadToRefused(QWidget* from) {
         focus && focus != from && !from->isAncestorOf(focus) && !focus->isAncestorOf(from);
     if (!from->isVisible() || isElsewhere) // the command has opened another window
         return;
-    QList<Place> places = text.contains("明细呢") ? linesOf(*from) : QList<Place>();
+    QList<Place> places = text.contains("明细呢") ? linesOf(*from) : placeInLine(text, *from);
     for (const QString& name : namesIn(text))
         if (places.isEmpty())
             places = placesCalled(name, *from);

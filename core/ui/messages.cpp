@@ -176,14 +176,20 @@ QMessageBox::StandardButton MsgBox(QWidget* owner, const QString& text, const QS
     ++shown;
     if (icon == QMessageBox::Warning && buttons == QMessageBox::Ok)
         noteRefusal(text);
-    if (messageBoxHook)
-        return messageBoxHook(text, buttons);
-    QMessageBox box(icon, caption, text, buttons, owner);
-    return show(box, preset,
-                {{QMessageBox::Ok, "确定"},
-                 {QMessageBox::Cancel, "取消"},
-                 {QMessageBox::Yes, "是(&Y)"},
-                 {QMessageBox::No, "否(&N)"}});
+    QMessageBox::StandardButton answer = QMessageBox::NoButton;
+    if (messageBoxHook) {
+        answer = messageBoxHook(text, buttons);
+    } else {
+        QMessageBox box(icon, caption, text, buttons, owner);
+        answer = show(box, preset,
+                      {{QMessageBox::Ok, "确定"},
+                       {QMessageBox::Cancel, "取消"},
+                       {QMessageBox::Yes, "是(&Y)"},
+                       {QMessageBox::No, "否(&N)"}});
+    }
+    if (answer == QMessageBox::No) // he will mend what he was asked about
+        noteRefusal(text);
+    return answer;
 }
 
 bool OfferSaving(QWidget* owner, const QString& question, const std::function<bool()>& save) {

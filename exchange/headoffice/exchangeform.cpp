@@ -229,6 +229,8 @@ void ExchangeForm::download(const QCheckBox* withPriceChanges, const QString& su
     log().clear();
     const auto headOffice = ConnectHeadOffice();
     run(success, [&](const SendingWatch& watch) {
+        FormDM->DefaultIni.set("JK", "ReceivedBase", // an older file is asked about
+                               QDateTime::currentDateTime().toString("yyyy-MM-dd hh:mm:ss"));
         return sendBaseData(*headOffice, *FormDM->MainConnection, *request, watch);
     });
 }

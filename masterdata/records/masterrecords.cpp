@@ -377,7 +377,13 @@ void StaffRecord::changed(const QString& field) {
     if (field != "BMBM" || !head().isNew())
         return;
     QStringList rights = rights_.split(',');
-    rights.replaceInStrings("'" + department_ + "'", "'" + head().text("BMBM") + "'");
+    const QString shop = OwningDeptCode(department_), chosen = head().text("BMBM");
+    if (OwningDeptCode(chosen) != shop) { // a section has the stock of its shop
+        const Dataset former = FormDM->MainConnection->select(
+            "select BM from BM_BM where " + owningDepartment + " = ?", {shop}, "BM_BM");
+        for (int i = 0; i < former.count(); ++i)
+            rights.replaceInStrings("'" + former.at(i).text("BM") + "'", "'" + chosen + "'");
+    }
     rights.removeDuplicates();
     head().set("QX_BM", rights.join(','));
 }

@@ -228,7 +228,8 @@ void SalesOrder::book(const Booking& booking) {
 
 // --- delivery
 
-bool acceptReserved(Asker& asker, const QString& department, const QStringList& orders, const Dataset& sold) {
+bool acceptReserved(Asker& asker, const QString& department, const QStringList& orders, const Dataset& sold,
+                    QString& declined) {
     QMap<QString, double> quantities;
     for (int i = 0; i < sold.count(); ++i)
         quantities[sold.at(i).text("YPBM")] += sold.at(i).number("SL");
@@ -248,10 +249,13 @@ bool acceptReserved(Asker& asker, const QString& department, const QStringList& 
             const RowView stock = rows.at(i);
             const QString drug = stock.text("YPBM");
             const double left = snapped(stock.number("KYSL") - quantities.value(drug));
-            if (quantities.value(drug) > 0 && left < stock.number("YDSL"))
-                shortages << QString("[%1]已被预订%2，本次销售后只剩%3")
-                                 .arg(sold.find({{"YPBM", drug}}).text("YPMC"),
-                                      ShortestNumber(stock.number("YDSL")), ShortestNumber(left));
+            if (quantities.value(drug) <= 0 || left >= stock.number("YDSL"))
+                continue;
+            if (shortages.isEmpty())
+                declined = drug;
+            shortages << QString("[%1]已被预订%2，本次销售后只剩%3")
+                             .arg(sold.find({{"YPBM", drug}}).text("YPMC"),
+                                  ShortestNumber(stock.number("YDSL")), ShortestNumber(left));
         }
     }
     return shortages.isEmpty() || asker.confirm(shortages.join("\n") + "，您确信要销售吗？");

@@ -40,6 +40,7 @@ private:
 };
 
 // Asks before goods are sold that other orders have reserved.
-bool acceptReserved(Asker& asker, const QString& department, const QStringList& orders, const Dataset& sold);
+bool acceptReserved(Asker& asker, const QString& department, const QStringList& orders, const Dataset& sold,
+                    QString& declined);
 // Counts the lines of a slip as delivered, or takes that back. Orders that aren't audited are passed over.
 void deliverSalesOrders(const Booking& booking, const QStringList& orders, const Dataset& sold);

@@ -468,7 +468,10 @@ TEST_P(Records, OnlyWhoMayGiveRightsSetsPasswordsOfOthersAndCopiesRights) {
 
 TEST_P(Records, WhoIsCopiedForAnotherShopMayWorkInThatOne) {
     run->execute("insert into BM_BM (BM, MC, FL) values ('02', '二店', '*'), ('03', '三店', '*')");
-    run->execute("insert into BM_YG (BM, MC, BMBM, QX_BM) values ('0100', '甲', '01', ?)", {"'01','03'"});
+    run->execute("insert into BM_YG (BM, MC, BMBM, QX_BM) values ('0100', '甲', '01', ?)",
+                 {"'01','0109','03'"});
+    run->execute(
+        "insert into BM_BM (BM, MC, FL, LX) values ('0109', '诊室', '01', '科室')"); // with its stock
     StaffRecord employee;
     employee.open("0100");
     const auto rightsIn = [&](const char* department) {
@@ -476,7 +479,7 @@ TEST_P(Records, WhoIsCopiedForAnotherShopMayWorkInThatOne) {
         employee.changed("BMBM");
         return employee.head().text("QX_BM");
     };
-    EXPECT_EQ(rightsIn("02"), "'01','03'") << "who moves is given them in 权限设置";
+    EXPECT_EQ(rightsIn("02"), "'01','0109','03'") << "who moves is given them in 权限设置";
     employee.open("0100");
     employee.copy();
     EXPECT_EQ(rightsIn("02"), "'02','03'");

@@ -21,6 +21,7 @@
 #include <QTest>
 #include <QTimer>
 #include <QToolBar>
+#include <QVBoxLayout>
 
 namespace {
 
@@ -236,6 +237,29 @@ TEST_F(Refusals, NameTheirBoxByItsContentToo) {
     button->click();
     EXPECT_EQ(dialog.focusWidget(), name);
     EXPECT_EQ(name->selectedText(), "li");
+}
+
+// Also of a line, and after a question that was answered with no.
+TEST_F(Refusals, NameALineByWhatItShows) {
+    Dataset lines(
+        {{"YPMC", FieldType::Text, 20}, {"SL", FieldType::Decimal, 8}, {"DJ", FieldType::Decimal, 8}});
+    for (const char* drug : {"创可贴", "板蓝根颗粒", "藿香正气水"})
+        lines.append().set("YPMC", drug);
+    QDialog dialog;
+    auto* grid = new DataGrid(&lines, {{.field = "YPMC", .caption = "药品名称"},
+                                       {.field = "SL", .caption = "数量|(3付)", .editable = true},
+                                       {.field = "DJ", .caption = "单价", .editable = true}});
+    auto* button = new QPushButton("审核通过");
+    (new QVBoxLayout(&dialog))->addWidget(grid);
+    dialog.layout()->addWidget(button);
+    QObject::connect(button, &QPushButton::clicked, [&] {
+        Confirm(&dialog, "[板蓝根颗粒]的退货数量(20)大于可退数量(10)，您确信要继续吗？");
+    });
+    dialog.show();
+    grid->focusCell("DJ");
+    button->click();
+    EXPECT_EQ(lines.current().text("YPMC"), "板蓝根颗粒");
+    EXPECT_EQ(grid->currentField(), "SL");
 }
 
 } // namespace
