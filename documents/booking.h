@@ -25,13 +25,16 @@ struct DocumentCopy {
     QList<Row> lines;
 };
 
+// What of a line the user types anew when it is refused, or when he declines it.
+enum class Amends { Unknown, Quantity, Price };
+
 // Refuses a posting because of one line, which the user is taken to.
 class LineRefusal : public Failure {
 public:
-    LineRefusal(QString text, int line, bool lacksGoods = false)
-        : Failure(std::move(text)), line(line), lacksGoods(lacksGoods) {}
+    LineRefusal(QString text, int line, Amends by = Amends::Unknown)
+        : Failure(std::move(text)), line(line), by(by) {}
     const int line; // its position; -1 is the header
-    const bool lacksGoods;
+    const Amends by;
 };
 
 // Adds amounts to the balances ("YINFYE") of the partner in the header; an unaudit takes them off again.

@@ -324,6 +324,33 @@ QStringList GoodsReceipt::drugsLosingPrices() const {
     return pricedDepartment().isEmpty() ? names : QStringList(); // a department sells at the drug's then
 }
 
+// Whoever takes goods in may see neither cost nor selling prices. What nobody has priced would be owed to no
+// supplier, and tills would give it away.
+QStringList GoodsReceipt::questionsAboutUnpriced() const {
+    Dataset drugs = drugsOf(lines);
+    const QHash<QString, Row> byCode = rowsByKey(drugs, "BM");
+    OtherDeliveries others(*FormDM->MainConnection, lines);
+    QStringList free, unpriced;
+    for (int i = 0; i < lines.count(); ++i) {
+        const RowView line = lines.at(i);
+        const Row drug = byCode.value(keyText({line.text("YPBM")}));
+        if (!drug || line.number("SL") <= 0)
+            continue;
+        if (line.number("DJ") == 0 && drug.number("GZJ") == 0 && drug.number("JJ") == 0)
+            free << line.text("YPMC");
+        const auto isPriced = [&](const QString& price) {
+            return isMarkedUp(drug, price) || (line.has(price) && line.number(price) != 0) ||
+                   GetSellingPrice(pricedDepartment(), drug.text("BM"), price) != 0;
+        };
+        if (std::ranges::none_of(sellingPrices, isPriced) && !others.brought(drug))
+            unpriced << line.text("YPMC");
+    }
+    free.removeDuplicates();
+    unpriced.removeDuplicates();
+    return {priceQuestion(free, "没有进价，审核后不计应付款"),
+            priceQuestion(unpriced, "还没有售价，前台将按0元销售")};
+}
+
 // What was rejected lies there, too, and is easily typed in again.
 static const Ordered accepted{"YSD_MX", "", "", "HGSL", "验收合格数量"};
 
@@ -360,7 +387,9 @@ bool GoodsReceipt::ask(Posting posting, Asker& asker) {
             asker.inform("取消审核后，以下药品的进价和售价不会还原，请核对：\n\n" + kept.join("、"));
         return isAgreed;
     }
-    for (const QString& question : {lostPriceQuestion(drugsLosingPrices()), tooLowQuestion(typedPrices())})
+    for (const QString& question :
+         QStringList{lostPriceQuestion(drugsLosingPrices()), tooLowQuestion(typedPrices())} +
+             questionsAboutUnpriced())
         if (!question.isEmpty() && !asker.confirm(question))
             return false;
     if (!acceptsOtherBatches(asker) || !acceptExcess(asker, accepted, sourcesOf("YSD"), lines) ||

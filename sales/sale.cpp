@@ -1216,7 +1216,8 @@ bool Sale::askAboutStock(Asker& asker) {
     }
     bool isAgreed = false;
     followingStock([&] { isAgreed = SalesDocument::askAboutStock(asker); });
-    continuesAt.clear(); // another batch serves what was refused at first
+    if (isAgreed || options.atCounter)
+        continuesAt.clear(); // another batch serves what was refused at first
     return isAgreed;
 }
 

@@ -146,9 +146,13 @@ void DataGrid::paintCell(QPainter& painter, const QRect& cell, const RowView& ro
     } else {
         const bool isPick = column.is.kind == CellKind::Pick && column.is.editable;
         const bool counts = column.is.button == CellButton::UpDown && column.is.editable;
+        const QString text = textOf(row, column);
+        const bool hidesNumber = // a part of it would be another one
+            column.data.isNumber() && fontMetrics().horizontalAdvance(text) > room.width() - rowHeight_;
         const bool open = !readOnly_ || stillOpen_.contains(column.is.field);
-        if (open && (column.is.button == CellButton::Always ||
-                     (current && (column.is.button == CellButton::WhenCurrent || isPick || counts)))) {
+        if (open && !hidesNumber &&
+            (column.is.button == CellButton::Always ||
+             (current && (column.is.button == CellButton::WhenCurrent || isPick || counts)))) {
             const QRect button(cell.right() - rowHeight_ + 2, cell.top() + 1, rowHeight_ - 3, rowHeight_ - 3);
             painter.fillRect(button, palette().button());
             painter.setPen(palette().color(QPalette::Mid));
@@ -163,7 +167,6 @@ void DataGrid::paintCell(QPainter& painter, const QRect& cell, const RowView& ro
             }
             room.setRight(button.left() - 2);
         }
-        const QString text = textOf(row, column);
         if (!text.isEmpty()) {
             const QColor own = textColour ? textColour(row, column.is.field) : QColor();
             painter.setPen(own.isValid() ? own : palette().color(QPalette::Text));

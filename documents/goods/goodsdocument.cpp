@@ -614,6 +614,10 @@ static void takeDates(const Row& row, const RowView& stock) {
             row.set(field, stock.value(field));
 }
 
+QString GoodsDocument::amended(Amends by) const {
+    return by == Amends::Quantity ? goods.quantity : by == Amends::Price ? typedPrice() : QString();
+}
+
 bool GoodsDocument::ask(Posting posting, Asker& asker) {
     // What came without a guard also goes without one.
     if (posting == Posting::Unaudit && isReceived(*FormDM->MainConnection, header.table(), number()))
@@ -629,15 +633,18 @@ bool GoodsDocument::ask(Posting posting, Asker& asker) {
     } catch (const LineRefusal& refusal) {
         requirePostable(posting); // the goods may be gone because another workstation has just posted this
         goToLine(refusal.line);
-        if (refusal.lacksGoods && posting == Posting::Audit)
-            continuesAt = goods.quantity; // what is there is typed next
+        if (posting == Posting::Audit)
+            continuesAt = amended(refusal.by);
         throw;
     }
     const int current = lines.positionOf(lines.current());
     for (const StockQuestion& question : std::as_const(questions)) {
         goToLine(question.line);
-        if (!asker.confirm(question.text))
-            return false;
+        if (asker.confirm(question.text))
+            continue;
+        if (posting == Posting::Audit)
+            continuesAt = amended(question.by);
+        return false;
     }
     goToLine(current); // who gives up the payment goes on with the line that he entered last
     return posting == Posting::Unaudit || acceptsFindings(posting, asker);

@@ -133,9 +133,10 @@ bool isLoss(const RowView& stock, const StockMove& move) {
 
 void requireNoLoss(const RowView& stock, const StockMove& move) {
     if (move.price < move.lowestPrice)
-        throw LineRefusal("当前行药品的售价低于最低售价(" + shortest(move.lowestPrice) + ")！", move.line);
+        throw LineRefusal("当前行药品的售价低于最低售价(" + shortest(move.lowestPrice) + ")！", move.line,
+                          Amends::Price);
     if (move.loss == StockMove::Loss::Refused && isLoss(stock, move))
-        throw LineRefusal("当前行药品的售价低于成本均价！", move.line);
+        throw LineRefusal("当前行药品的售价低于成本均价！", move.line, Amends::Price);
 }
 
 // A loan may be given back from another batch, for the first one may be sold. `rows` aren't written yet.
@@ -210,7 +211,8 @@ void moveRow(const Row& stock, const StockMove& move, double arriving, const QSt
     }
     const double left = available(stock, move.ownOnly);
     if (move.guarded && !FormDM->AllowNegativeStock && snapped(left + arriving) < 0 && left < before)
-        throw LineRefusal(action + move.refusal + shortest(before) + ")将为负数！", move.line, true);
+        throw LineRefusal(action + move.refusal + shortest(before) + ")将为负数！", move.line,
+                          Amends::Quantity);
 }
 
 // A stop follows the goods into all storehouses of the department that gets them.
@@ -266,9 +268,9 @@ QList<StockQuestion> planStock(Database& database, const QList<StockMove>& moves
     for (qsizetype i = 0; i < moves.size(); ++i) {
         const StockMove& move = moves[i];
         const QString& batch = keys[i]; // may have a line for each piece
-        const auto ask = [&](const QString& text) {
+        const auto ask = [&](const QString& text, Amends by = Amends::Unknown) {
             if (!asked.contains(batch + text))
-                questions << StockQuestion{text, move.line};
+                questions << StockQuestion{text, move.line, by};
             asked << batch + text;
         };
         const Row row = stock.of(move, batch);
@@ -289,7 +291,7 @@ QList<StockQuestion> planStock(Database& database, const QList<StockMove>& moves
             ask("当前行的药品" + QString::number(days) + "天后即将过期！" + move.question);
         }
         if (isAskedLoss)
-            ask("当前行药品的售价低于成本均价" + move.question);
+            ask("当前行药品的售价低于成本均价" + move.question, Amends::Price);
         // Costs are rounded, so some cents may be missing in the end.
         if (worth >= 0 && row.number("KCSL") > 0 &&
             row.number("KCJE") < -0.01 * std::max(1.0, std::abs(move.onHand)))

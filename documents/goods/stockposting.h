@@ -51,6 +51,7 @@ double averageCost(double value, double quantity);
 struct StockQuestion {
     QString text;
     int line;
+    Amends by = Amends::Unknown; // when it is declined
 };
 
 // The first step of a posting: goes through all moves without storing or locking anything. What would be

@@ -240,6 +240,8 @@ void ApprovalForm::load(const QString& code) {
     // Tab has gone to the only box that could be entered before, near the form's end.
     if (approval_.isOpen() && !code_->hasFocus())
         goTo(layout_.subject.first().first().field);
+    if (approval_.isApproved() && code_->hasFocus())
+        focusAgain(code_); // the next one is typed: Enter would lead to the only box that is still open
 }
 
 void ApprovalForm::findTyped() {

@@ -98,6 +98,15 @@ TEST_P(Receipt, ADiscountLeavesThePriceOfAGramItsDecimals) {
     EXPECT_EQ(receipt.lines.at(0).number("JE"), whole);
 }
 
+TEST_P(Receipt, WhatNobodyHasPricedIsAskedAbout) {
+    run->execute("update BM_YP set JJ = 0, GZJ = 0, LSJ = 0, PFJ = 0, HYJ = 0 where BM = 'A1'");
+    GoodsReceipt receipt;
+    fill(receipt, "A1", "B1", 1, 0);
+    EXPECT_TRUE(receipt.post(Posting::Audit, asker));
+    EXPECT_EQ(asker.questions, QStringList({"[阿莫西林胶囊]没有进价，审核后不计应付款，您确信要继续吗？",
+                                            "[阿莫西林胶囊]还没有售价，前台将按0元销售，您确信要继续吗？"}));
+}
+
 TEST_P(Receipt, AWorkbookWithoutRetailPricesGivesNothingAway) {
     GoodsReceipt receipt;
     fill(receipt, "A1", "B1", 1, 8);
