@@ -7,6 +7,7 @@
 #include "core/rules/texts.h"
 #include "core/ui/amountbox.h"
 #include "core/ui/busy.h"
+#include "core/ui/correction.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/excelexport.h"
 #include "core/ui/formdialog.h"
@@ -594,6 +595,8 @@ void DocumentForm::post(Posting posting) {
     });
     if (!posted) {
         const QString next = std::exchange(document_->continuesAt, {});
+        if (!next.isEmpty())
+            forgetRefusal(); // it knows better where to go on than its text
         if (grid_ && !next.isEmpty())
             grid_->setCurrentField(next);
         if (grid_ && !next.isEmpty() && grid_->currentField() == next && grid_->takesNumber())

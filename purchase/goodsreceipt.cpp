@@ -387,11 +387,17 @@ bool GoodsReceipt::ask(Posting posting, Asker& asker) {
             asker.inform("取消审核后，以下药品的进价和售价不会还原，请核对：\n\n" + kept.join("、"));
         return isAgreed;
     }
-    for (const QString& question :
-         QStringList{lostPriceQuestion(drugsLosingPrices()), tooLowQuestion(typedPrices())} +
-             questionsAboutUnpriced())
-        if (!question.isEmpty() && !asker.confirm(question))
-            return false;
+    const QStringList unpriced = questionsAboutUnpriced();
+    for (const auto& [question, mended] : {std::pair(lostPriceQuestion(drugsLosingPrices()), QString("YPBM")),
+                                           {tooLowQuestion(typedPrices()), "YPBM"},
+                                           {unpriced[0], typedPrice()},
+                                           {unpriced[1], "YPBM"}}) { // selling prices may be hidden
+        if (question.isEmpty() || asker.confirm(question))
+            continue;
+        goToLine(lines.positionOf(lines.find({{"YPMC", question.section('[', 1).section(']', 0, 0)}})));
+        continuesAt = mended;
+        return false;
+    }
     if (!acceptsOtherBatches(asker) || !acceptExcess(asker, accepted, sourcesOf("YSD"), lines) ||
         !acceptExcess(asker, purchaseOrdered, sourcesBehind(database, sources, "DHD"), lines) ||
         !PurchaseDocument::ask(posting, asker))

@@ -99,14 +99,17 @@ QList<Place> linesOf(const QWidget& window) {
     return places;
 }
 
-// "[板蓝根颗粒]的退货数量(20)大于可退数量(10)！" names a line by what it shows, and its column.
+// "[板蓝根颗粒]的退货数量(20)大于可退数量(10)！" names a line by what it shows, and its column. Without a
+// column whoever works in the lines goes to the first cell of that one, where no number is taken for another.
 QList<Place> placeInLine(const QString& text, const QWidget& window) {
-    static const QRegularExpression named(R"(\[([^\[\]]+)\]的([^\[\]()，。！]+)\()");
+    static const QRegularExpression named(R"(\[([^\[\]]+)\]([^\[\]()，。！]*))");
     const auto found = named.match(text);
+    const QString shown = found.captured(1), said = found.captured(2);
     const auto isMeant = [&](const QString& caption) {
-        return !plain(caption).isEmpty() && found.captured(2).endsWith(plain(caption));
+        const QString name = plain(caption);
+        return !name.isEmpty() && said.startsWith("的") &&
+               (said.endsWith(name) || said.startsWith("的" + name));
     };
-    QList<Place> places;
     for (DataGrid* grid : window.findChildren<DataGrid*>()) {
         if (!found.hasMatch() || grid->isReadOnly() || !isReachable(grid, &window))
             continue;
@@ -115,16 +118,19 @@ QList<Place> placeInLine(const QString& text, const QWidget& window) {
             return is.editable && grid->isShown(is.field) &&
                    std::ranges::any_of(grid->caption(is.field).split('|'), isMeant);
         });
+        const bool isNamed = column != columns.end();
+        if (!isNamed && (grid->beginsRow.isEmpty() || window.window()->focusWidget() != grid))
+            continue;
         Dataset& rows = *grid->dataset();
-        for (int i = 0; column != columns.end() && i < rows.count() && places.isEmpty(); ++i)
+        for (int i = 0; i < rows.count(); ++i)
             if (std::ranges::any_of(columns, [&](const GridColumn& is) {
-                    return rows.has(is.field) && rows.at(i).text(is.field) == found.captured(1);
+                    return rows.has(is.field) && rows.at(i).text(is.field) == shown;
                 })) {
                 rows.setCurrentAt(i);
-                places << Place{grid, column->field};
+                return {Place{grid, isNamed ? column->field : grid->beginsRow}};
             }
     }
-    return places;
+    return {};
 }
 
 void goTo(const Place& place) {

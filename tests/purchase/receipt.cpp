@@ -102,6 +102,13 @@ TEST_P(Receipt, WhatNobodyHasPricedIsAskedAbout) {
     run->execute("update BM_YP set JJ = 0, GZJ = 0, LSJ = 0, PFJ = 0, HYJ = 0 where BM = 'A1'");
     GoodsReceipt receipt;
     fill(receipt, "A1", "B1", 1, 0);
+    addLine(receipt, "A2", "B1", 1, 5);
+    asker.yes = false;
+    EXPECT_FALSE(receipt.post(Posting::Audit, asker));
+    EXPECT_EQ(receipt.lines.current().text("YPBM"), "A1") << "its price is typed next";
+    EXPECT_EQ(std::exchange(receipt.continuesAt, {}), "DJ");
+    asker.yes = true;
+    asker.questions.clear();
     EXPECT_TRUE(receipt.post(Posting::Audit, asker));
     EXPECT_EQ(asker.questions, QStringList({"[阿莫西林胶囊]没有进价，审核后不计应付款，您确信要继续吗？",
                                             "[阿莫西林胶囊]还没有售价，前台将按0元销售，您确信要继续吗？"}));

@@ -252,14 +252,20 @@ TEST_F(Refusals, NameALineByWhatItShows) {
     auto* button = new QPushButton("审核通过");
     (new QVBoxLayout(&dialog))->addWidget(grid);
     dialog.layout()->addWidget(button);
-    QObject::connect(button, &QPushButton::clicked, [&] {
-        Confirm(&dialog, "[板蓝根颗粒]的退货数量(20)大于可退数量(10)，您确信要继续吗？");
-    });
+    grid->beginsRow = "YPMC";
+    QString question;
+    QObject::connect(button, &QPushButton::clicked, [&] { Confirm(&dialog, question); });
     dialog.show();
-    grid->focusCell("DJ");
-    button->click();
-    EXPECT_EQ(lines.current().text("YPMC"), "板蓝根颗粒");
-    EXPECT_EQ(grid->currentField(), "SL");
+    for (const auto& [text, cell] :
+         {std::pair("[板蓝根颗粒]的退货数量(20)大于可退数量(10)，您确信要继续吗？", "SL"),
+          {"[藿香正气水]的单价变化较大，您确信要继续吗？", "DJ"},
+          {"[创可贴]还没有售价，您确信要继续吗？", "YPMC"}}) {
+        grid->focusCell("DJ");
+        question = text;
+        button->click();
+        EXPECT_TRUE(question.startsWith("[" + lines.current().text("YPMC") + "]")) << text;
+        EXPECT_EQ(grid->currentField(), cell);
+    }
 }
 
 } // namespace
