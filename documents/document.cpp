@@ -746,7 +746,9 @@ bool Document::storedAtLeast(const std::function<bool()>& posting) {
     try {
         if (posting())
             return true;
-    } catch (const Failure&) {
+    } catch (const Failure& failure) {
+        if (const auto* refusal = dynamic_cast<const LineRefusal*>(&failure))
+            goToLine(refusal->line);
         try {
             if (!inDoubt_)
                 keep();

@@ -104,31 +104,42 @@ QList<Place> linesOf(const QWidget& window) {
 QList<Place> placeInLine(const QString& text, const QWidget& window) {
     static const QRegularExpression named(R"(\[([^\[\]]+)\]([^\[\]()，。！]*))");
     const auto found = named.match(text);
-    const QString shown = found.captured(1), said = found.captured(2);
+    static const QRegularExpression others("^等\\d+种药品");
+    const QString shown = found.captured(1), said = found.captured(2).remove(others);
+    // "的会员价高于零售价" is about the former.
     const auto isMeant = [&](const QString& caption) {
-        const QString name = plain(caption);
-        return !name.isEmpty() && said.startsWith("的") &&
-               (said.endsWith(name) || said.startsWith("的" + name));
+        return !plain(caption).isEmpty() && said.startsWith("的" + plain(caption));
+    };
+    const auto isPart = [&](const QString& caption) {
+        return !plain(caption).isEmpty() && said.startsWith("的") && said.endsWith(plain(caption));
     };
     for (DataGrid* grid : window.findChildren<DataGrid*>()) {
         if (!found.hasMatch() || grid->isReadOnly() || !isReachable(grid, &window))
             continue;
         const QList<GridColumn>& columns = grid->columns();
-        const auto column = std::ranges::find_if(columns, [&](const GridColumn& is) {
-            return is.editable && grid->isShown(is.field) &&
-                   std::ranges::any_of(grid->caption(is.field).split('|'), isMeant);
-        });
+        const auto columnOf = [&](const auto& fits) {
+            return std::ranges::find_if(columns, [&](const GridColumn& is) {
+                return is.editable && grid->isShown(is.field) &&
+                       std::ranges::any_of(grid->caption(is.field).split('|'), fits);
+            });
+        };
+        auto column = columnOf(isMeant);
+        if (column == columns.end())
+            column = columnOf(isPart);
         const bool isNamed = column != columns.end();
         if (!isNamed && (grid->beginsRow.isEmpty() || window.window()->focusWidget() != grid))
             continue;
         Dataset& rows = *grid->dataset();
-        for (int i = 0; i < rows.count(); ++i)
+        const int begin = std::max(0, rows.positionOf(rows.current())); // the refusal may have led there
+        for (int n = 0; n < rows.count(); ++n) {
+            const RowView row = std::as_const(rows).at((begin + n) % rows.count());
             if (std::ranges::any_of(columns, [&](const GridColumn& is) {
-                    return rows.has(is.field) && rows.at(i).text(is.field) == shown;
+                    return rows.has(is.field) && row.text(is.field) == shown;
                 })) {
-                rows.setCurrentAt(i);
+                rows.setCurrentAt((begin + n) % rows.count());
                 return {Place{grid, isNamed ? column->field : grid->beginsRow}};
             }
+        }
     }
     return {};
 }

@@ -258,7 +258,7 @@ TEST_F(Refusals, NameALineByWhatItShows) {
     dialog.show();
     for (const auto& [text, cell] :
          {std::pair("[板蓝根颗粒]的退货数量(20)大于可退数量(10)，您确信要继续吗？", "SL"),
-          {"[藿香正气水]的单价变化较大，您确信要继续吗？", "DJ"},
+          {"[藿香正气水]的单价高于数量，您确信要继续吗？", "DJ"},
           {"[创可贴]还没有售价，您确信要继续吗？", "YPMC"}}) {
         grid->focusCell("DJ");
         question = text;
