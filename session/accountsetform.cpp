@@ -144,4 +144,6 @@ void TFormZT_New::finish(const NewAccountSet& wanted) {
             made_ = createAccountSet(wanted, replaces);
         }))
         accept();
+    else
+        focusWhole(password_); // mostly mistyped, and readable anywhere else
 }

@@ -136,7 +136,7 @@ private:
         if (row.isEmpty(field.name) || field.type == FieldType::Blob)
             worksheet_write_blank(sheet_, row_, column, format);
         else if (field.isNumber())
-            worksheet_write_number(sheet_, row_, column, row.number(field.name), format);
+            worksheet_write_number(sheet_, row_, column, snapped(row.number(field.name)), format);
         else if (field.isDate())
             moment(column, row.moment(field.name), field.type == FieldType::Date);
         else

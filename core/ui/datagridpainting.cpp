@@ -171,6 +171,8 @@ void DataGrid::paintCell(QPainter& painter, const QRect& cell, const RowView& ro
             const QColor own = textColour ? textColour(row, column.is.field) : QColor();
             painter.setPen(own.isValid() ? own : palette().color(QPalette::Text));
             const bool right = alignsRight(column.is, column.data);
+            if (right && cell.right() >= frozenWidth()) // half of a number would be another one
+                room.setLeft(std::max(room.left(), frozenWidth()));
             painter.drawText(room,
                              (right ? Qt::AlignRight : Qt::AlignLeft) | Qt::AlignVCenter | Qt::TextSingleLine,
                              fontMetrics().elidedText(text, Qt::ElideRight, room.width()));
@@ -197,6 +199,8 @@ void DataGrid::paintFooter(QPainter& painter, bool frozen) {
         // The count may be wider than its column; the neighbours' place is mostly empty.
         QRect room(xOf(i), line.top() + 1, column.width, line.height() - 1);
         room.adjust(margin, 0, -margin, 0);
+        if (right && i >= frozen_ && room.left() < frozenWidth())
+            continue;
         painter.drawText(room,
                          (right ? Qt::AlignRight : Qt::AlignLeft) | Qt::AlignVCenter | Qt::TextDontClip |
                              Qt::TextSingleLine,

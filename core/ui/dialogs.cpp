@@ -63,6 +63,11 @@ bool runDialog(QDialog& dialog) {
         const FirstEnters refused;
         QCoreApplication::processEvents();
     }
+    // The suggestions of a dialog for files may outlast it, and under them no window gets the keyboard.
+    QObject::connect(&dialog, &QDialog::finished, &dialog, [] {
+        if (QWidget* list = QApplication::activePopupWidget())
+            list->close();
+    });
     const bool isDone = below && !dialog.isVisible(); // by these keys
     const bool isAccepted = (isDone ? dialog.result() : dialog.exec()) == QDialog::Accepted;
     TypedAhead::watch().awaitKeyboard(below);

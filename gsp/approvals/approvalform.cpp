@@ -251,7 +251,7 @@ void ApprovalForm::findTyped() {
     attempt(this, {}, [&] {
         const Dataset found = layout_.kind.find(text);
         if (found.isEmpty()) {
-            focusWhole(code_);
+            focusAgain(code_);
             throw Failure(layout_.noneFound);
         }
         if (const RowView chosen = layout_.chooseFound(this, found))

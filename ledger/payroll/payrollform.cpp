@@ -188,6 +188,13 @@ void TFormGZ_Main::makeMenu() {
         const QStringList kept = sheet_.paste(copied_), leavers = sheet_.leavers();
         WarnIf(this, !kept.isEmpty(), "以下员工本月已有工资，没有粘贴：\n\n" + kept.join("、"));
         WarnIf(this, !leavers.isEmpty(), "以下员工已停用，请核对工资：\n\n" + leavers.join("、"));
+        QStringList hidden;
+        for (int i = 0; i < sheet_.items.count(); ++i)
+            if (const RowView item = sheet_.items.at(i);
+                !item.flag("SHOW") && sheet_.lines.sum(item.text("LM")) != 0)
+                hidden << item.text("XM");
+        WarnIf(this, !hidden.isEmpty(),
+               "以下项目没有显示，但已粘贴的金额会计入工资：\n\n" + hidden.join("、"));
     });
     add("清除本月数据(&B)", [this, mayClear] {
         if (mayClear("您确信要清除本月工资数据吗?"))
