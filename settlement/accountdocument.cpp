@@ -111,7 +111,7 @@ void AccountDocument::checkHeader() {
     const RowView header = head();
     if (!is.open)
         requireMethod();
-    else if (header.number("WJS") != 0) // nobody could ever settle it
+    else if (header.number("WJS") > 0) // nobody could ever settle it
         requireFilled(header, "DWBM", "往来单位");
     requireFilled(header, "BMBM", "部门");
     requireFilled(header, "JBRBM", "经办人");
