@@ -326,29 +326,34 @@ QStringList GoodsReceipt::drugsLosingPrices() const {
 
 // Whoever takes goods in may see neither cost nor selling prices. What nobody has priced would be owed to no
 // supplier, and tills would give it away.
-QStringList GoodsReceipt::questionsAboutUnpriced() const {
+QList<StockQuestion> GoodsReceipt::questionsAboutUnpriced() const {
     Dataset drugs = drugsOf(lines);
     const QHash<QString, Row> byCode = rowsByKey(drugs, "BM");
     OtherDeliveries others(*FormDM->MainConnection, lines);
     QStringList free, unpriced;
+    int firstFree = -1, firstUnpriced = -1; // two strengths may share a name
+    const auto note = [](QStringList& names, int& first, const RowView& line, int position) {
+        if (names.isEmpty())
+            first = position;
+        if (!names.contains(line.text("YPMC")))
+            names << line.text("YPMC");
+    };
     for (int i = 0; i < lines.count(); ++i) {
         const RowView line = lines.at(i);
         const Row drug = byCode.value(keyText({line.text("YPBM")}));
         if (!drug || line.number("SL") <= 0)
             continue;
         if (line.number("DJ") == 0 && drug.number("GZJ") == 0 && drug.number("JJ") == 0)
-            free << line.text("YPMC");
+            note(free, firstFree, line, i);
         const auto isPriced = [&](const QString& price) {
             return isMarkedUp(drug, price) || (line.has(price) && line.number(price) != 0) ||
                    GetSellingPrice(pricedDepartment(), drug.text("BM"), price) != 0;
         };
         if (std::ranges::none_of(sellingPrices, isPriced) && !others.brought(drug))
-            unpriced << line.text("YPMC");
+            note(unpriced, firstUnpriced, line, i);
     }
-    free.removeDuplicates();
-    unpriced.removeDuplicates();
-    return {priceQuestion(free, "没有进价，审核后不计应付款"),
-            priceQuestion(unpriced, "还没有售价，前台将按0元销售")};
+    return {{priceQuestion(free, "没有进价，审核后不计应付款"), firstFree, Amends::Price},
+            {priceQuestion(unpriced, "还没有售价，前台将按0元销售"), firstUnpriced}};
 }
 
 // What was rejected lies there, too, and is easily typed in again.
@@ -387,15 +392,22 @@ bool GoodsReceipt::ask(Posting posting, Asker& asker) {
             asker.inform("取消审核后，以下药品的进价和售价不会还原，请核对：\n\n" + kept.join("、"));
         return isAgreed;
     }
-    const QStringList unpriced = questionsAboutUnpriced();
-    for (const auto& [question, mended] : {std::pair(lostPriceQuestion(drugsLosingPrices()), QString("YPBM")),
-                                           {tooLowQuestion(typedPrices()), "YPBM"},
-                                           {unpriced[0], typedPrice()},
-                                           {unpriced[1], "YPBM"}}) { // selling prices may be hidden
-        if (question.isEmpty() || asker.confirm(question))
+    const auto changed = [this](const auto& isMeant) {
+        const QList<PriceChange> changes = typedPrices();
+        const auto found = std::ranges::find_if(changes, isMeant);
+        return found == changes.end() ? -1 : found->line;
+    };
+    const auto isLost = [](const PriceChange& change) { return change.price == "LSJ" && change.after == 0; };
+    const auto isLow = [](const PriceChange& change) { return !tooLowQuestion({change}).isEmpty(); };
+    QList<StockQuestion> questions{{lostPriceQuestion(drugsLosingPrices()), 0},
+                                   {tooLowQuestion(typedPrices()), 0}};
+    questions << questionsAboutUnpriced();
+    for (int i = 0; i < questions.size(); ++i) {
+        const StockQuestion& question = questions[i];
+        if (question.text.isEmpty() || asker.confirm(question.text))
             continue;
-        goToLine(lines.positionOf(lines.find({{"YPMC", question.section('[', 1).section(']', 0, 0)}})));
-        continuesAt = mended;
+        goToLine(i == 0 ? changed(isLost) : i == 1 ? changed(isLow) : question.line);
+        continuesAt = question.by == Amends::Price ? typedPrice() : "YPBM"; // selling prices may be hidden
         return false;
     }
     if (!acceptsOtherBatches(asker) || !acceptExcess(asker, accepted, sourcesOf("YSD"), lines) ||

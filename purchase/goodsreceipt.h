@@ -36,7 +36,7 @@ private:
     QStringList drugsWithOwnPrices() const;
     QList<PriceChange> typedPrices() const;
     QStringList drugsLosingPrices() const;
-    QStringList questionsAboutUnpriced() const;
+    QList<StockQuestion> questionsAboutUnpriced() const;
     QStringList drugsKeepingPrices() const; // of this receipt, when it is unaudited
     bool acceptsOtherBatches(Asker& asker) const;
 };

@@ -612,12 +612,10 @@ void SalesReturn::checkLine(const RowView& line, SaveMode mode) {
     const bool inStock = line.text("CB") != "N";
     // Of several faults the last one is reported.
     SalesDocument::checkLine(line, mode);
-    if (lacksStockedExpiry(line))
-        // A chosen batch brings its date.
-        throw missingInLine(line, line.text("CB") == "A" && line.isEmpty("SCPH") ? "SCPH" : "YXQZ",
-                            "有效期至");
-    if (line.text("CB") == "A" && line.isEmpty("SCPH"))
+    if (line.text("CB") == "A" && line.isEmpty("SCPH")) // which brings its date
         throw missingInLine(line, "SCPH", "生产批号");
+    if (lacksStockedExpiry(line))
+        throw missingInLine(line, "YXQZ", "有效期至");
     if (line.flag("JG") && line.isEmpty("UID") && FormDM->SupervisionCodeRequired)
         throw missingInLine(line, "XS", "电子监管码");
     if (inStock && !line.flag("ZP") && line.number("SL") == 0)

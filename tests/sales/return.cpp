@@ -205,7 +205,7 @@ TEST_P(Returns, ABatchThatWasNeverHereGetsAShelf) {
     back.enterScan("6901", asker);
     ASSERT_EQ(back.lines.count(), 1);
     const Row line = back.lines.at(0);
-    EXPECT_EQ(audit(back), "当前行的[有效期至]还没有填写呢！");
+    EXPECT_EQ(audit(back), "当前行的[生产批号]还没有填写呢！");
     type(back, line, "YXQZ", FormDM->BusinessDate.addDays(100).toString(Qt::ISODate));
     type(back, line, "SCPH", "NEW");
     ASSERT_EQ(audit(back), "");
