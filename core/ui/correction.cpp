@@ -12,6 +12,7 @@
 namespace {
 
 QString refusal; // that nobody has led the user to
+bool wasAsked = false;
 
 QString plain(QString caption) {
     static const QRegularExpression extra(R"(\(&.\)|[&：:\s])");
@@ -99,10 +100,11 @@ QList<Place> linesOf(const QWidget& window) {
     return places;
 }
 
-// "[板蓝根颗粒]的退货数量(20)大于可退数量(10)！" names a line by what it shows, and its column. Without a
-// column whoever works in the lines goes to the first cell of that one, where no number is taken for another.
+// "[板蓝根颗粒]的退货数量(20)大于可退数量(10)！" names a line by what it shows, and its column. Where the
+// column or, among two strengths of one name, the line isn't certain, whoever works in the lines goes to the
+// first cell, where no number is taken for another.
 QList<Place> placeInLine(const QString& text, const QWidget& window) {
-    static const QRegularExpression named(R"(\[([^\[\]]+)\]([^\[\]()，。！]*))");
+    static const QRegularExpression named(R"(\[([^\[\]]+)\]([^\[\]()，。！]*)(?:\(([\d.]+)\))?)");
     const auto found = named.match(text);
     static const QRegularExpression others("^等\\d+种药品");
     const QString shown = found.captured(1), said = found.captured(2).remove(others);
@@ -127,19 +129,29 @@ QList<Place> placeInLine(const QString& text, const QWidget& window) {
         if (column == columns.end())
             column = columnOf(isPart);
         const bool isNamed = column != columns.end();
-        if (!isNamed && (grid->beginsRow.isEmpty() || window.window()->focusWidget() != grid))
-            continue;
         Dataset& rows = *grid->dataset();
-        const int begin = std::max(0, rows.positionOf(rows.current())); // the refusal may have led there
-        for (int n = 0; n < rows.count(); ++n) {
-            const RowView row = std::as_const(rows).at((begin + n) % rows.count());
-            if (std::ranges::any_of(columns, [&](const GridColumn& is) {
+        QList<int> named, refusedThere;
+        for (int i = 0; i < rows.count(); ++i) {
+            const RowView row = std::as_const(rows).at(i);
+            if (std::ranges::none_of(columns, [&](const GridColumn& is) {
                     return rows.has(is.field) && row.text(is.field) == shown;
-                })) {
-                rows.setCurrentAt((begin + n) % rows.count());
-                return {Place{grid, isNamed ? column->field : grid->beginsRow}};
-            }
+                }))
+                continue;
+            named << i;
+            if (isNamed && !found.captured(3).isEmpty() &&
+                row.number(column->field) == found.captured(3).toDouble())
+                refusedThere << i;
         }
+        if (named.isEmpty())
+            continue;
+        const QList<int>& places = refusedThere.isEmpty() ? named : refusedThere;
+        const int current = rows.positionOf(rows.current());
+        const bool hasLed = !wasAsked && places.contains(current); // a refusal knows its line
+        const bool isSure = isNamed && (hasLed || places.size() == 1);
+        if (!isSure && (grid->beginsRow.isEmpty() || window.window()->focusWidget() != grid))
+            continue;
+        rows.setCurrentAt(hasLed ? current : places.first());
+        return {Place{grid, isSure ? column->field : grid->beginsRow}};
     }
     return {};
 }
@@ -156,8 +168,9 @@ void goTo(const Place& place) {
 
 } // namespace
 
-void noteRefusal(const QString& text) {
+void noteRefusal(const QString& text, bool asked) {
     refusal = text;
+    wasAsked = asked;
 }
 
 void forgetRefusal() {

@@ -188,7 +188,7 @@ QMessageBox::StandardButton MsgBox(QWidget* owner, const QString& text, const QS
                        {QMessageBox::No, "否(&N)"}});
     }
     if (answer == QMessageBox::No) // he will mend what he was asked about
-        noteRefusal(text);
+        noteRefusal(text, true);
     return answer;
 }
 

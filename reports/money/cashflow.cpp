@@ -38,6 +38,8 @@ Condition settled(const ReportRequest& asked) {
     Condition where = auditedIn(asked);
     where += sameAs(asked, "JSFSBM", "J.BM");
     where += sameAs(asked, "JBRBM", "Z.JBRBM");
+    if (asked.isLimited("JBRBM")) // a store's staff may have the same codes
+        where += isNameOf("Z.JBRMC", asked.value("JBRBM"));
     for (const char* person : {"ZDR", "SHR"}) // documents keep only their names
         if (asked.isLimited(person))
             where += isNameOf(QString("Z.%1").arg(person), asked.value(person));

@@ -243,8 +243,9 @@ TEST_F(Refusals, NameTheirBoxByItsContentToo) {
 TEST_F(Refusals, NameALineByWhatItShows) {
     Dataset lines(
         {{"YPMC", FieldType::Text, 20}, {"SL", FieldType::Decimal, 8}, {"DJ", FieldType::Decimal, 8}});
-    for (const char* drug : {"创可贴", "板蓝根颗粒", "藿香正气水"})
+    for (const char* drug : {"创可贴", "板蓝根颗粒", "藿香正气水", "布洛芬", "布洛芬"})
         lines.append().set("YPMC", drug);
+    lines.at(4).set("SL", 7); // of another strength
     QDialog dialog;
     auto* grid = new DataGrid(&lines, {{.field = "YPMC", .caption = "药品名称"},
                                        {.field = "SL", .caption = "数量|(3付)", .editable = true},
@@ -259,13 +260,16 @@ TEST_F(Refusals, NameALineByWhatItShows) {
     for (const auto& [text, cell] :
          {std::pair("[板蓝根颗粒]的退货数量(20)大于可退数量(10)，您确信要继续吗？", "SL"),
           {"[藿香正气水]的单价高于数量，您确信要继续吗？", "DJ"},
-          {"[创可贴]还没有售价，您确信要继续吗？", "YPMC"}}) {
+          {"[创可贴]还没有售价，您确信要继续吗？", "YPMC"},
+          {"[布洛芬]的单价高于数量，您确信要继续吗？", "YPMC"}, // which of the two?
+          {"[布洛芬]的数量(7)大于未交数量(5)，您确信要继续吗？", "SL"}}) {
         grid->focusCell("DJ");
         question = text;
         button->click();
         EXPECT_TRUE(question.startsWith("[" + lines.current().text("YPMC") + "]")) << text;
         EXPECT_EQ(grid->currentField(), cell);
     }
+    EXPECT_EQ(lines.current().number("SL"), 7);
 }
 
 } // namespace
