@@ -3,9 +3,11 @@
 #include "core/data/groupupdate.h"
 #include "core/rules/context.h"
 #include "core/rules/documentkinds.h"
+#include "core/rules/rights.h"
 #include "core/rules/rounding.h"
 #include "documents/goods/incoming.h"
 #include "documents/goods/sellingprices.h"
+#include "documents/lockedrows.h"
 #include "documents/openquantities.h"
 #include "documents/rowsbykey.h"
 #include "documents/sources.h"
@@ -356,6 +358,31 @@ QList<StockQuestion> GoodsReceipt::questionsAboutUnpriced() const {
             {priceQuestion(unpriced, "还没有售价，前台将按0元销售"), firstUnpriced}};
 }
 
+// Who sees no prices can't notice that the order has been corrected since he copied it.
+StockQuestion GoodsReceipt::questionAboutOrderedPrices() const {
+    QList<QVariantList> keys;
+    for (int i = 0; i < lines.count() && !hasOtherRight("SEE_CB"); ++i)
+        if (const RowView line = lines.at(i); line.text("LYLX") == "DHD")
+            keys << QVariantList{line.value("LYID"), line.value("LYXH")};
+    if (keys.isEmpty())
+        return {{}, -1};
+    const Dataset ordered = keyedRows(*FormDM->MainConnection, "DHD_MX", keys);
+    QStringList names;
+    int first = -1;
+    for (int i = 0; i < lines.count(); ++i) {
+        const RowView line = lines.at(i),
+                      known = ordered.find({{"ID", line.value("LYID")}, {"XH", line.value("LYXH")}});
+        if (!known || line.text("LYLX") != "DHD" || known.value("YPBM") != line.value("YPBM") ||
+            known.number("DJ") == line.number("DJ"))
+            continue;
+        if (names.isEmpty())
+            first = i;
+        names << line.text("YPMC");
+    }
+    names.removeDuplicates();
+    return {priceQuestion(names, "的进价与订货单中的不同"), first};
+}
+
 // What was rejected lies there, too, and is easily typed in again.
 static const Ordered accepted{"YSD_MX", "", "", "HGSL", "验收合格数量"};
 
@@ -401,7 +428,7 @@ bool GoodsReceipt::ask(Posting posting, Asker& asker) {
     const auto isLow = [](const PriceChange& change) { return !tooLowQuestion({change}).isEmpty(); };
     QList<StockQuestion> questions{{lostPriceQuestion(drugsLosingPrices()), 0},
                                    {tooLowQuestion(typedPrices()), 0}};
-    questions << questionsAboutUnpriced();
+    questions << questionsAboutUnpriced() << questionAboutOrderedPrices();
     for (int i = 0; i < questions.size(); ++i) {
         const StockQuestion& question = questions[i];
         if (question.text.isEmpty() || asker.confirm(question.text))

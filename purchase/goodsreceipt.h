@@ -37,6 +37,7 @@ private:
     QList<PriceChange> typedPrices() const;
     QStringList drugsLosingPrices() const;
     QList<StockQuestion> questionsAboutUnpriced() const;
+    StockQuestion questionAboutOrderedPrices() const;
     QStringList drugsKeepingPrices() const; // of this receipt, when it is unaudited
     bool acceptsOtherBatches(Asker& asker) const;
 };

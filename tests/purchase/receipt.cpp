@@ -114,6 +114,24 @@ TEST_P(Receipt, WhatNobodyHasPricedIsAskedAbout) {
                                             "[阿莫西林胶囊]还没有售价，前台将按0元销售，您确信要继续吗？"}));
 }
 
+TEST_P(Receipt, WhoSeesNoPricesHearsThatTheOrdersHaveChanged) {
+    run->execute("insert into DHD_ZB (ID, SH) values ('order', 'T')");
+    run->execute("insert into DHD_MX (ID, XH, YPBM, SL, WDSL, DJ) values ('order', 1, 'A1', 10, 10, 7)");
+    GoodsReceipt receipt;
+    fill(receipt, "A1", "B1", 10, 8);
+    const Row line = receipt.lines.at(0);
+    addSource(receipt.sources, "RKD", receipt.number(), "DHD", "order");
+    for (const auto& [field, value] :
+         {std::pair<const char*, QVariant>("LYLX", "DHD"), {"LYID", "order"}, {"LYXH", 1}})
+        line.set(field, value);
+    const QString question = "[阿莫西林胶囊]的进价与订货单中的不同，您确信要继续吗？";
+    receipt.ask(Posting::Audit, asker);
+    EXPECT_FALSE(asker.questions.contains(question));
+    run->becomeEmployee("0100", "'CG_RKD'", "'RKD1''RKD6'");
+    receipt.ask(Posting::Audit, asker);
+    EXPECT_TRUE(asker.questions.contains(question));
+}
+
 TEST_P(Receipt, AWorkbookWithoutRetailPricesGivesNothingAway) {
     GoodsReceipt receipt;
     fill(receipt, "A1", "B1", 1, 8);
