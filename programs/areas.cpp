@@ -1,6 +1,6 @@
-#include "core/ui/dialogs.h"
 #include "programs/areas.h"
 
+#include "core/ui/dialogs.h"
 #include "core/ui/windows.h"
 #include "counter/windows.h"
 #include "demonstration/demonstration.h"

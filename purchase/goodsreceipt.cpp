@@ -316,14 +316,31 @@ QList<PriceChange> GoodsReceipt::typedPrices() const {
     return changes;
 }
 
+namespace {
+
+// The lines that a question is about, by the names of their drugs, which two strengths may share.
+struct Concerned {
+    QStringList names = {};
+    int first = -1;
+
+    void add(const RowView& line, int position) {
+        if (names.isEmpty())
+            first = position;
+        if (!names.contains(line.text("YPMC")))
+            names << line.text("YPMC");
+    }
+};
+
+} // namespace
+
 // Suppliers' workbooks say 0 where they propose no retail price, and tills would give the drugs away.
-QStringList GoodsReceipt::drugsLosingPrices() const {
-    QStringList names;
+StockQuestion GoodsReceipt::questionAboutLostPrices() const {
+    Concerned lost;
     for (const PriceChange& change : typedPrices())
-        if (change.price == "LSJ" && change.after == 0)
-            names << lines.at(change.line).text("YPMC");
-    names.removeDuplicates();
-    return pricedDepartment().isEmpty() ? names : QStringList(); // a department sells at the drug's then
+        if (change.price == "LSJ" && change.after == 0 &&
+            pricedDepartment().isEmpty()) // else the drug's counts
+            lost.add(lines.at(change.line), change.line);
+    return {lostPriceQuestion(lost.names), lost.first};
 }
 
 // Whoever takes goods in may see neither cost nor selling prices. What nobody has priced would be owed to no
@@ -332,30 +349,23 @@ QList<StockQuestion> GoodsReceipt::questionsAboutUnpriced() const {
     Dataset drugs = drugsOf(lines);
     const QHash<QString, Row> byCode = rowsByKey(drugs, "BM");
     OtherDeliveries others(*FormDM->MainConnection, lines);
-    QStringList free, unpriced;
-    int firstFree = -1, firstUnpriced = -1; // two strengths may share a name
-    const auto note = [](QStringList& names, int& first, const RowView& line, int position) {
-        if (names.isEmpty())
-            first = position;
-        if (!names.contains(line.text("YPMC")))
-            names << line.text("YPMC");
-    };
+    Concerned free, unpriced;
     for (int i = 0; i < lines.count(); ++i) {
         const RowView line = lines.at(i);
         const Row drug = byCode.value(keyText({line.text("YPBM")}));
         if (!drug || line.number("SL") <= 0)
             continue;
         if (line.number("DJ") == 0 && drug.number("GZJ") == 0 && drug.number("JJ") == 0)
-            note(free, firstFree, line, i);
+            free.add(line, i);
         const auto isPriced = [&](const QString& price) {
             return isMarkedUp(drug, price) || (line.has(price) && line.number(price) != 0) ||
                    GetSellingPrice(pricedDepartment(), drug.text("BM"), price) != 0;
         };
         if (std::ranges::none_of(sellingPrices, isPriced) && !others.brought(drug))
-            note(unpriced, firstUnpriced, line, i);
+            unpriced.add(line, i);
     }
-    return {{priceQuestion(free, "没有进价，审核后不计应付款"), firstFree, Amends::Price},
-            {priceQuestion(unpriced, "还没有售价，前台将按0元销售"), firstUnpriced}};
+    return {{priceQuestion(free.names, "没有进价，审核后不计应付款"), free.first, Amends::Price},
+            {priceQuestion(unpriced.names, "还没有售价，前台将按0元销售"), unpriced.first}};
 }
 
 // Who sees no prices can't notice that the order has been corrected since he copied it.
@@ -367,20 +377,15 @@ StockQuestion GoodsReceipt::questionAboutOrderedPrices() const {
     if (keys.isEmpty())
         return {{}, -1};
     const Dataset ordered = keyedRows(*FormDM->MainConnection, "DHD_MX", keys);
-    QStringList names;
-    int first = -1;
+    Concerned others;
     for (int i = 0; i < lines.count(); ++i) {
         const RowView line = lines.at(i),
                       known = ordered.find({{"ID", line.value("LYID")}, {"XH", line.value("LYXH")}});
-        if (!known || line.text("LYLX") != "DHD" || known.value("YPBM") != line.value("YPBM") ||
-            known.number("DJ") == line.number("DJ"))
-            continue;
-        if (names.isEmpty())
-            first = i;
-        names << line.text("YPMC");
+        if (known && line.text("LYLX") == "DHD" && known.value("YPBM") == line.value("YPBM") &&
+            known.number("DJ") != line.number("DJ"))
+            others.add(line, i);
     }
-    names.removeDuplicates();
-    return {priceQuestion(names, "的进价与订货单中的不同"), first};
+    return {priceQuestion(others.names, "的进价与订货单中的不同"), others.first};
 }
 
 // What was rejected lies there, too, and is easily typed in again.
@@ -419,21 +424,12 @@ bool GoodsReceipt::ask(Posting posting, Asker& asker) {
             asker.inform("取消审核后，以下药品的进价和售价不会还原，请核对：\n\n" + kept.join("、"));
         return isAgreed;
     }
-    const auto changed = [this](const auto& isMeant) {
-        const QList<PriceChange> changes = typedPrices();
-        const auto found = std::ranges::find_if(changes, isMeant);
-        return found == changes.end() ? -1 : found->line;
-    };
-    const auto isLost = [](const PriceChange& change) { return change.price == "LSJ" && change.after == 0; };
-    const auto isLow = [](const PriceChange& change) { return !tooLowQuestion({change}).isEmpty(); };
-    QList<StockQuestion> questions{{lostPriceQuestion(drugsLosingPrices()), 0},
-                                   {tooLowQuestion(typedPrices()), 0}};
+    QList<StockQuestion> questions{questionAboutLostPrices(), tooLowQuestion(typedPrices())};
     questions << questionsAboutUnpriced() << questionAboutOrderedPrices();
-    for (int i = 0; i < questions.size(); ++i) {
-        const StockQuestion& question = questions[i];
+    for (const StockQuestion& question : std::as_const(questions)) {
         if (question.text.isEmpty() || asker.confirm(question.text))
             continue;
-        goToLine(i == 0 ? changed(isLost) : i == 1 ? changed(isLow) : question.line);
+        goToLine(question.line);
         continuesAt = question.by == Amends::Price ? typedPrice() : "YPBM"; // selling prices may be hidden
         return false;
     }

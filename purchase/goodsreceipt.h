@@ -35,7 +35,7 @@ private:
     void learnPrice(const Row& drug, const RowView& line) const;
     QStringList drugsWithOwnPrices() const;
     QList<PriceChange> typedPrices() const;
-    QStringList drugsLosingPrices() const;
+    StockQuestion questionAboutLostPrices() const;
     QList<StockQuestion> questionsAboutUnpriced() const;
     StockQuestion questionAboutOrderedPrices() const;
     QStringList drugsKeepingPrices() const; // of this receipt, when it is unaudited

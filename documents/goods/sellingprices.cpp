@@ -115,19 +115,22 @@ QString lostPriceQuestion(const QStringList& drugs) {
     return priceQuestion(drugs, "的零售价将变为0");
 }
 
-QString tooLowQuestion(const QList<PriceChange>& changes) {
+StockQuestion tooLowQuestion(const QList<PriceChange>& changes) {
     QList<QVariantList> keys;
     for (const PriceChange& change : changes)
         keys << QVariantList{change.drug};
     Dataset drugs = keyedRows(*FormDM->MainConnection, "BM_YP", keys);
     const QHash<QString, Row> drugOf = rowsByKey(drugs, "BM");
     QStringList names;
+    int first = -1;
     for (const PriceChange& change : changes)
         if (const Row drug = drugOf.value(keyText({change.drug}));
-            drug && change.after > 0 && change.after < drug.number("ZDJ"))
+            drug && change.after > 0 && change.after < drug.number("ZDJ")) {
+            first = names.isEmpty() ? change.line : first;
             names << drug.text("MC");
+        }
     names.removeDuplicates();
-    return priceQuestion(names, "的售价低于最低售价，不能销售");
+    return {priceQuestion(names, "的售价低于最低售价，不能销售"), first};
 }
 
 namespace {

@@ -1,5 +1,6 @@
 #pragma once
 #include "core/data/database.h"
+#include "documents/goods/stockposting.h"
 
 extern const QStringList sellingPrices; // columns of BM_YP and YP_Price
 
@@ -33,8 +34,8 @@ QStringList heldByPromotions(const QString& department, const QList<PriceChange>
 QString priceQuestion(const QStringList& drugs, const QString& prices);
 // The same for drugs that lose their retail price, as by a markup on a purchase price that they don't have.
 QString lostPriceQuestion(const QStringList& drugs);
-// And for those that no till would sell any more.
-QString tooLowQuestion(const QList<PriceChange>& changes);
+// And for those that no till would sell any more, with the line of the first one.
+StockQuestion tooLowQuestion(const QList<PriceChange>& changes);
 
 // Writes them into the drugs' records, or as those of one department. Refused where the price in force isn't
 // the one that the line has seen; the refusal ends with what the user can do. Of several lines for one drug

@@ -139,7 +139,7 @@ bool PriceDocument::ask(Posting posting, Asker& asker) {
     if (posting == Posting::Audit)
         for (const QString& question :
              {priceQuestion(twice, "在本单中不止一行，以第一行的售价为准"), lostPriceQuestion(lost),
-              priceQuestion(dearer, "的会员价高于零售价"), tooLowQuestion(changedPrices(lines)),
+              priceQuestion(dearer, "的会员价高于零售价"), tooLowQuestion(changedPrices(lines)).text,
               priceQuestion(held, "正在促销，结束前仍按促销单中的价格销售")})
             if (!question.isEmpty() && !asker.confirm(question))
                 return false;
