@@ -1,6 +1,7 @@
 #include "core/data/catalogue.h"
 
 #include "core/data/database.h"
+#include "core/data/dataset.h"
 
 #include <QCryptographicHash>
 #include <QFile>
@@ -283,30 +284,22 @@ void Catalogue::describe(Database& database) const {
         {FieldType::Decimal, "numeric"}, {FieldType::Date, "datetime"}, {FieldType::DateTime, "datetime"},
         {FieldType::Blob, "image"},      {FieldType::Auto, "identity"}};
     database.execute(QStringLiteral("delete from GG_TB_MX"));
-    QStringList marks;
-    QVariantList values;
-    const auto insert = [&] {
-        if (!marks.isEmpty())
-            database.execute(
-                QStringLiteral("insert into GG_TB_MX (TableName, XH, MC, LX, KD, XSW, AllowNull, "
-                               "SM) values ") +
-                    marks.join(','),
-                values);
-        marks.clear();
-        values.clear();
-    };
+    Dataset rows = Dataset::ofTable(QStringLiteral("GG_TB_MX"));
     for (const TableInfo& table : tables_) {
         int order = 0;
         for (const Column& column : table.columns) {
-            marks << QStringLiteral("(?, ?, ?, ?, ?, ?, ?, ?)");
-            values << table.name << ++order << column.name << names.value(column.type) << column.width
-                   << (column.type == FieldType::Decimal ? 4 : 0) << !table.isKey(column.name)
-                   << column.caption;
-            if (marks.size() == 100) // one by one, thousands of columns take minutes over a slow line
-                insert();
+            Row row = rows.append();
+            row.set("TableName", table.name);
+            row.set("XH", ++order);
+            row.set("MC", column.name);
+            row.set("LX", names.value(column.type));
+            row.set("KD", column.width);
+            row.set("XSW", column.type == FieldType::Decimal ? 4 : 0);
+            row.set("AllowNull", !table.isKey(column.name));
+            row.set("SM", column.caption);
         }
     }
-    insert();
+    rows.insertMissing(database);
     database.execute(QStringLiteral("update GG_XTBL set SchemaMark = ?, SoftVersion = ?"),
                      {fingerprint_, ProgramVersion});
 }

@@ -229,10 +229,17 @@ void ExchangeForm::download(const QCheckBox* withPriceChanges, const QString& su
     log().clear();
     const auto headOffice = ConnectHeadOffice();
     run(success, [&](const SendingWatch& watch) {
-        FormDM->DefaultIni.set("JK", "ReceivedBase", // an older file is asked about
-                               QDateTime::currentDateTime().toString("yyyy-MM-dd hh:mm:ss"));
+        setNewestBaseData(QDateTime::currentDateTime());
         return sendBaseData(*headOffice, *FormDM->MainConnection, *request, watch);
     });
+}
+
+QDateTime ExchangeForm::newestBaseData() {
+    return QDateTime::fromString(FormDM->DefaultIni.text("JK", "ReceivedBase"), Qt::ISODate);
+}
+
+void ExchangeForm::setNewestBaseData(const QDateTime& written) {
+    FormDM->DefaultIni.set("JK", "ReceivedBase", bindable(written).toString());
 }
 
 // --- closing

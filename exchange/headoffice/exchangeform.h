@@ -36,6 +36,9 @@ protected:
     void run(const QString& success, const std::function<QStringList(const SendingWatch&)>& work);
     void upload(const QCheckBox* withPartners, const QString& success);
     void download(const QCheckBox* withPriceChanges, const QString& success);
+    // When the base data received last was written. An older file is asked about.
+    static QDateTime newestBaseData();
+    static void setNewestBaseData(const QDateTime& written);
 
     virtual void keepSettings(); // at the close
     void closeEvent(QCloseEvent* event) override;

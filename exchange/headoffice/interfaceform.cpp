@@ -226,13 +226,11 @@ void TFormZT_JK::receiveBaseData(const QLineEdit* file, const QCheckBox* withPri
     if (!request)
         return;
     // An older one would bring old prices back. Copying may round the time by seconds.
-    const QString form = "yyyy-MM-dd hh:mm:ss";
-    const QDateTime written = source.lastModified(),
-                    last = QDateTime::fromString(FormDM->DefaultIni.text("JK", "ReceivedBase"), form);
+    const QDateTime written = source.lastModified(), last = newestBaseData();
     if (last.isValid() && written.secsTo(last) > 60 &&
         !Confirm(this, QString("该文件是%1导出的，上次接收的却是%2的，价格等资料会变回从前的。\n\n"
                                "您确信要接收吗？")
-                           .arg(written.toString(form), last.toString(form))))
+                           .arg(bindable(written).toString(), bindable(last).toString())))
         return;
     request->today = {}; // the export has chosen them
     run("接收成功！", [&](const SendingWatch& watch) {
@@ -242,7 +240,7 @@ void TFormZT_JK::receiveBaseData(const QLineEdit* file, const QCheckBox* withPri
         } catch (const Failure& failure) {
             return QStringList{"数据库链接失败！原因：" + failure.text()};
         }
-        FormDM->DefaultIni.set("JK", "ReceivedBase", written.toString(form));
+        setNewestBaseData(written);
         return sendBaseData(received->database(), *FormDM->MainConnection, *request, watch);
     });
 }
