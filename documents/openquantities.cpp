@@ -67,21 +67,6 @@ QList<QVariantList> originalKeys(const QString& original, const Dataset& returne
     return keys;
 }
 
-// Goods that were received and accepted on their way name these steps: the lines then name the order's.
-Dataset tracedToOrders(Database& database, Dataset delivered) {
-    for (const QString& step : {"YSD", "SHD"}) {
-        Dataset before = keyedRows(database, step + "_MX", originalKeys(step, delivered));
-        const QHash<QString, Row> copies = rowsByKey(before, {"ID", "XH"});
-        for (int i = 0; i < delivered.count() && !before.isEmpty(); ++i) {
-            const Row line = delivered.at(i);
-            if (line.text("LYLX") == step)
-                if (const RowView copied = copies.value(keyText({line.value("LYID"), line.value("LYXH")})))
-                    line.copyFrom(copied, {"LYLX", "LYID", "LYXH"});
-        }
-    }
-    return delivered;
-}
-
 // What was copied from an order belongs to that one, and first to the same line: another may cost less, or
 // nothing. Of an order that hasn't come from its store yet, nothing belongs to others.
 void deliverCopied(Dataset& lines, const Dataset& delivered, QMap<QString, double>& quantities,
@@ -140,6 +125,24 @@ void moveReturned(Dataset& originals, const Dataset& returned, int sign, bool is
 }
 
 } // namespace
+
+Dataset originalLines(Database& database, const QString& original, const Dataset& copies) {
+    return keyedRows(database, original + "_MX", originalKeys(original, copies));
+}
+
+Dataset tracedToOrders(Database& database, Dataset delivered) {
+    for (const QString& step : {"YSD", "SHD"}) {
+        Dataset before = originalLines(database, step, delivered);
+        const QHash<QString, Row> copies = rowsByKey(before, {"ID", "XH"});
+        for (int i = 0; i < delivered.count() && !before.isEmpty(); ++i) {
+            const Row line = delivered.at(i);
+            if (line.text("LYLX") == step)
+                if (const RowView copied = copies.value(keyText({line.value("LYID"), line.value("LYXH")})))
+                    line.copyFrom(copied, {"LYLX", "LYID", "LYXH"});
+        }
+    }
+    return delivered;
+}
 
 Dataset deliverOrdered(const Booking& booking, const Ordered& ordered, const QStringList& orders,
                        const Dataset& delivered) {
@@ -204,7 +207,7 @@ double leftToReturn(const RowView& original) {
 }
 
 void requireReturnable(Database& database, const QString& original, const Dataset& returned) {
-    Dataset originals = keyedRows(database, original + "_MX", originalKeys(original, returned));
+    Dataset originals = originalLines(database, original, returned);
     moveReturned(originals, returned, 1, true);
 }
 

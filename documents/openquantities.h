@@ -13,6 +13,10 @@ struct Ordered {
 };
 inline const Ordered purchaseOrdered{"DHD_MX", "YDSL", "WDSL"}, salesOrdered{"XDD_MX", "YFSL", "WFSL"};
 
+// The lines of such documents ("DHD") that these name as copied from.
+Dataset originalLines(Database& database, const QString& original, const Dataset& copies);
+// Goods that were received and accepted on their way name these steps: the lines answered name the order's.
+Dataset tracedToOrders(Database& database, Dataset delivered);
 // Counts what a document delivers of each drug against the lines of its orders, or takes that back. More than
 // was ordered leaves nothing open. Answers the orders' lines.
 Dataset deliverOrdered(const Booking& booking, const Ordered& ordered, const QStringList& orders,

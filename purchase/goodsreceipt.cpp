@@ -370,16 +370,14 @@ QList<StockQuestion> GoodsReceipt::questionsAboutUnpriced() const {
 
 // Who sees no prices can't notice that the order has been corrected since he copied it.
 StockQuestion GoodsReceipt::questionAboutOrderedPrices() const {
-    QList<QVariantList> keys;
-    for (int i = 0; i < lines.count() && !hasOtherRight("SEE_CB"); ++i)
-        if (const RowView line = lines.at(i); line.text("LYLX") == "DHD")
-            keys << QVariantList{line.value("LYID"), line.value("LYXH")};
-    if (keys.isEmpty())
+    if (hasOtherRight("SEE_CB"))
         return {{}, -1};
-    const Dataset ordered = keyedRows(*FormDM->MainConnection, "DHD_MX", keys);
+    Database& database = *FormDM->MainConnection;
+    const Dataset delivered = tracedToOrders(database, lines),
+                  ordered = originalLines(database, "DHD", delivered);
     Concerned others;
     for (int i = 0; i < lines.count(); ++i) {
-        const RowView line = lines.at(i),
+        const RowView line = delivered.at(i),
                       known = ordered.find({{"ID", line.value("LYID")}, {"XH", line.value("LYXH")}});
         if (known && line.text("LYLX") == "DHD" && known.value("YPBM") == line.value("YPBM") &&
             known.number("DJ") != line.number("DJ"))

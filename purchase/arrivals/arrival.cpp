@@ -86,7 +86,7 @@ void Arrival::checkLine(const RowView& line, SaveMode mode) {
     const int position = lines.positionOf(line);
     // Of several faults the last one is reported.
     if (isAcceptance() && line.number("HGSL") > line.number("SL"))
-        throw CheckFailure("当前行的验收合格数量大于到货数量！！", "SL", position);
+        throw CheckFailure("当前行的验收合格数量大于到货数量！！", "HGSL", position);
     // A generated one waits for them.
     for (const char* finding : {"YSJL", "HGSL"})
         if (isAcceptance() && mode == SaveMode::BeforeAudit && line.isEmpty(finding))

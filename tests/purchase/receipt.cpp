@@ -119,17 +119,23 @@ TEST_P(Receipt, WhoSeesNoPricesHearsThatTheOrdersHaveChanged) {
     run->execute("insert into DHD_MX (ID, XH, YPBM, SL, WDSL, DJ) values ('order', 1, 'A1', 10, 10, 7)");
     GoodsReceipt receipt;
     fill(receipt, "A1", "B1", 10, 8);
-    const Row line = receipt.lines.at(0);
     addSource(receipt.sources, "RKD", receipt.number(), "DHD", "order");
-    for (const auto& [field, value] :
-         {std::pair<const char*, QVariant>("LYLX", "DHD"), {"LYID", "order"}, {"LYXH", 1}})
-        line.set(field, value);
-    const QString question = "[阿莫西林胶囊]的进价与订货单中的不同，您确信要继续吗？";
-    receipt.ask(Posting::Audit, asker);
-    EXPECT_FALSE(asker.questions.contains(question));
+    for (const QString& step : {"SHD", "YSD"})
+        run->execute("insert into " + step + "_MX (ID, XH, YPBM, LYLX, LYID, LYXH) values ('" + step +
+                     "', 1, 'A1', " + (step == "SHD" ? "'DHD', 'order', 1)" : "'SHD', 'SHD', 1)"));
+    const auto isAsked = [&](const QString& kind, const QString& copied) {
+        const Row line = receipt.lines.at(0);
+        line.set("LYLX", kind);
+        line.set("LYID", copied);
+        line.set("LYXH", 1);
+        asker.questions.clear();
+        receipt.ask(Posting::Audit, asker);
+        return asker.questions.contains("[阿莫西林胶囊]的进价与订货单中的不同，您确信要继续吗？");
+    };
+    EXPECT_FALSE(isAsked("DHD", "order"));
     run->becomeEmployee("0100", "'CG_RKD'", "'RKD1''RKD6'");
-    receipt.ask(Posting::Audit, asker);
-    EXPECT_TRUE(asker.questions.contains(question));
+    EXPECT_TRUE(isAsked("DHD", "order"));
+    EXPECT_TRUE(isAsked("YSD", "YSD")) << "it was accepted on its way";
 }
 
 TEST_P(Receipt, AWorkbookWithoutRetailPricesGivesNothingAway) {

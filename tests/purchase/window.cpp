@@ -196,6 +196,22 @@ TEST_P(ReceiptWindow, TemperaturesLeadToTheGoods) {
     EXPECT_EQ(note->document().lines.at(0).number("DHWD"), 7);
 }
 
+TEST_P(ReceiptWindow, ATooHighAcceptedQuantityIsWhatIsTypedNext) {
+    auto* acceptance = new ArrivalForm(acceptanceKind);
+    show(acceptance);
+    press(Qt::Key_A, Qt::AltModifier);
+    acceptance->document().enterPartner("10002", false, asker);
+    acceptance->document().enterDrug("A1", DrugEntry::Picked, asker);
+    const Row line = acceptance->document().lines.at(0);
+    for (const auto& [field, value] : {std::pair("SL", "20"), {"HGSL", "21"}, {"SCPH", "B1"}})
+        acceptance->document().enter(line, field, value, asker);
+    line.set("YXQZ", FormDM->BusinessDate.addYears(1));
+    press(Qt::Key_T, Qt::AltModifier);
+    enter("18");
+    EXPECT_EQ(line.number("HGSL"), 18);
+    EXPECT_EQ(line.number("SL"), 20);
+}
+
 TEST_P(ReceiptWindow, FiveHundredLinesAreSavedAuditedAndOpened) {
     press(Qt::Key_A, Qt::AltModifier);
     GoodsDocument& receipt = form->document();
