@@ -43,7 +43,7 @@ int scaledToScreen(int pixels) {
 } // namespace
 
 DocumentLayout counterLayout(const QList<GridColumn>& columns, const QString& dueCaption,
-                             bool changesSalesman) {
+                             const QString& salesmanRight) {
     static const QHash<QString, int> widths = {
         {"XH", 42},   {"YPBM", 96}, {"YPMC", 166}, {"YPGG", 104}, {"JXMC", 62},  {"CDMC", 52},
         {"SCCJ", 96}, {"SCPH", 88}, {"YXQZ", 92},  {"JLDW", 40},  {"XS", 64},    {"YJ", 64},
@@ -55,7 +55,7 @@ DocumentLayout counterLayout(const QList<GridColumn>& columns, const QString& du
          .caption = "客户：",
          .name = "DBEdit_DW",
          .button = "btTS",
-         .pickedOnly = !hasOtherRight("HY_SG"),
+         .typedWith = "HY_SG",
          .nameField = "DWMC"},
         {.field = "BMBM",
          .caption = "部门：",
@@ -66,7 +66,7 @@ DocumentLayout counterLayout(const QList<GridColumn>& columns, const QString& du
          .caption = "营业员：",
          .kind = FieldKind::Combo,
          .name = "DBLookupComboboxEh_JBR",
-         .readOnly = !changesSalesman},
+         .changedWith = salesmanRight},
         saleTypeBox(),
         {.field = "BZ", .caption = "备注：", .name = "DBEdit_BZ"},
     }};

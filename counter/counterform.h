@@ -10,7 +10,7 @@ class QGridLayout;
 
 // What fits a counter's full screen: the header, the widths of the columns and the amounts below them.
 DocumentLayout counterLayout(const QList<GridColumn>& columns, const QString& dueCaption,
-                             bool changesSalesman = true);
+                             const QString& salesmanRight = {}); // without which he is the user himself
 
 // A window of the counter: customer after customer, scanned, settled and posted without a mouse.
 class CounterForm : public SalesForm {

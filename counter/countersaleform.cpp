@@ -36,7 +36,7 @@ DocumentLayout describe() {
     columns << GridColumn{.field = "YXFL"};
     // Who must be chosen for every sale can be chosen by everybody.
     DocumentLayout layout = counterLayout(
-        columns, "应收", hasOtherRight("POS_ChangeYYY") || FormDM->DefaultIni.flag("POS", "BX", false));
+        columns, "应收", FormDM->DefaultIni.flag("POS", "BX", false) ? QString() : "POS_ChangeYYY");
     layout.name = "TFormXS_XSD_POS";
     layout.caption = "前台销售";
     layout.code = "XSD_POS";

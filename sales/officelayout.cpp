@@ -1,7 +1,5 @@
 #include "sales/officelayout.h"
 
-#include "core/rules/rights.h"
-
 DocumentLayout officeLayout(const FieldBox& paymentTerm, const QString& dueCaption) {
     DocumentLayout layout = salesLayout();
     layout.header = {{partnerBox("客户："),
@@ -9,7 +7,7 @@ DocumentLayout officeLayout(const FieldBox& paymentTerm, const QString& dueCapti
                       invoiceKindBox(),
                       {.field = "PJHM", .caption = "票据号码："}},
                      {departmentBox(), handlerBox("业务员："), saleTypeBox(), paymentTerm, remarkBox(1)}};
-    layout.header[0][0].pickedOnly = !hasOtherRight("HY_SG");
+    layout.header[0][0].typedWith = "HY_SG";
     FieldBox& term = layout.header[1][3];
     term.kind = FieldKind::Combo;
     term.choices = choicesOf(QStringList{"30", "50", "100", "270", "360"});

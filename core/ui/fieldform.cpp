@@ -298,16 +298,17 @@ QString FieldForm::textOf(const Box& box) const {
 // --- what may be changed
 
 void FieldForm::updateLocks() {
+    const auto isGiven = [](const QString& right) { return right.isEmpty() || hasOtherRight(right); };
     for (Box& box : boxes_) {
         if (box.is.widget)
             continue;
         const bool open = (editable_ || stillOpen_.contains(box.is.field)) && rows_ && rows_->current() &&
-                          !box.is.readOnly && mayChange(box.data);
-        if (box.open == open)
+                          !box.is.readOnly && mayChange(box.data) && isGiven(box.is.changedWith);
+        const bool typed = open && !box.is.pickedOnly && isGiven(box.is.typedWith);
+        if (box.open == std::pair(open, typed))
             continue;
-        box.open = open;
+        box.open = {open, typed};
         if (auto* edit = qobject_cast<QLineEdit*>(box.control)) {
-            const bool typed = open && !box.is.pickedOnly;
             SetEditable(edit, typed);
             edit->setFocusPolicy(typed ? Qt::StrongFocus : Qt::ClickFocus); // Enter and Tab pass over it
         } else {

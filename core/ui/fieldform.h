@@ -27,12 +27,14 @@ struct FieldBox {
     QString button = {}; // objectName of a "…" beside the box, see buttonPressed
     QString buttonText = "…";
     bool pickedOnly = false; // nothing can be typed: the button fills the box
+    QString typedWith = {};  // or so for whoever lacks this right
     QString nameField = {};  // shown read-only beside a code
     QList<Choice> choices = {};
     std::function<QList<Choice>()> list = {}; // instead of them: others may add to it, see renewLists()
     bool freeText = false;                    // a Combo takes other texts too
     int decimals = -1;                        // -1: what the account set gives the field
     bool readOnly = false;
+    QString changedWith = {};  // likewise the right to change it
     QWidget* widget = nullptr; // a control of the window's own; setEditable() leaves it alone
 };
 
@@ -72,10 +74,10 @@ private:
         QWidget* control = nullptr;
         QWidget* button = nullptr;
         class QLineEdit* name = nullptr;
-        QList<QWidget*> places = {}; // what it puts into the form
-        QString loaded;              // the row's value
-        QString shown;               // the text the user found in the box
-        std::optional<bool> open = {};
+        QList<QWidget*> places = {};                    // what it puts into the form
+        QString loaded;                                 // the row's value
+        QString shown;                                  // the text the user found in the box
+        std::optional<std::pair<bool, bool>> open = {}; // to the user, and to what he types
     };
 
     void datasetReset() override { refresh(true); }

@@ -229,17 +229,23 @@ void ExchangeForm::download(const QCheckBox* withPriceChanges, const QString& su
     log().clear();
     const auto headOffice = ConnectHeadOffice();
     run(success, [&](const SendingWatch& watch) {
-        setNewestBaseData(QDateTime::currentDateTime());
-        return sendBaseData(*headOffice, *FormDM->MainConnection, *request, watch);
+        const QDateTime begun = QDateTime::currentDateTime();
+        const QStringList failures = sendBaseData(*headOffice, *FormDM->MainConnection, *request, watch);
+        setNewestData({}, begun);
+        return failures;
     });
 }
 
-QDateTime ExchangeForm::newestBaseData() {
-    return QDateTime::fromString(FormDM->DefaultIni.text("JK", "ReceivedBase"), Qt::ISODate);
+static QString newestKey(const QString& store) {
+    return "Received" + (store.isEmpty() ? "Base" : store);
 }
 
-void ExchangeForm::setNewestBaseData(const QDateTime& written) {
-    FormDM->DefaultIni.set("JK", "ReceivedBase", bindable(written).toString());
+QDateTime newestData(const QString& store) {
+    return QDateTime::fromString(FormDM->DefaultIni.text("JK", newestKey(store)), Qt::ISODate);
+}
+
+void setNewestData(const QString& store, const QDateTime& written) {
+    FormDM->DefaultIni.set("JK", newestKey(store), bindable(written).toString());
 }
 
 // --- closing

@@ -11,6 +11,10 @@ class QLabel;
 class QPlainTextEdit;
 class QTabWidget;
 
+// When the data received last were written: a store's, or those of the head office ("").
+QDateTime newestData(const QString& store);
+void setNewestData(const QString& store, const QDateTime& written);
+
 // What the exchange windows of back office and till share: pages with a log each, and beside them the tables
 // that the shown page exchanges.
 class ExchangeForm : public QWidget {
@@ -36,9 +40,6 @@ protected:
     void run(const QString& success, const std::function<QStringList(const SendingWatch&)>& work);
     void upload(const QCheckBox* withPartners, const QString& success);
     void download(const QCheckBox* withPriceChanges, const QString& success);
-    // When the base data received last was written. An older file is asked about.
-    static QDateTime newestBaseData();
-    static void setNewestBaseData(const QDateTime& written);
 
     virtual void keepSettings(); // at the close
     void closeEvent(QCloseEvent* event) override;

@@ -44,6 +44,7 @@ QStringList receiveStore(const RowView& store, const BusinessRequest& request, c
     }
     watch.log("接收<<" + name + ">>数据开始==========");
     QStringList failures = sendBusiness(file->database(), *FormDM->MainConnection, request, watch);
+    setNewestData(store.text("BM"), QFileInfo(path).lastModified());
     watch.log("接收<<" + store.text("MC") + ">>数据结束==========");
     for (QString& failure : failures)
         failure.prepend(who);
@@ -196,6 +197,11 @@ void TFormZT_JK::receiveStores(const QCheckBox* withPartners) {
     chosen.removeIf([](const Row& store) { return !store.flag("XZ"); });
     if (chosen.isEmpty())
         throw Failure("还没有选择任何门店！");
+    for (const Row& store : std::as_const(chosen))
+        if (const QFileInfo file(pathOf(store.text("DataFile")));
+            file.isFile() && !acceptsAge(store.text("BM"), "[" + store.text("MC").trimmed() + "]的文件",
+                                         file.lastModified(), "门店此后取消审核或删除的单据会再次入帐"))
+            return;
     run("接收成功！", [&](const SendingWatch& watch) {
         QStringList failures;
         for (int i = 0; i < chosen.size(); ++i)
@@ -216,6 +222,16 @@ void TFormZT_JK::exportTo(const QLineEdit* file,
     run("导出成功！", [&](const SendingWatch& watch) { return write(target.filePath(), watch); });
 }
 
+// Copying may round the time by seconds.
+bool TFormZT_JK::acceptsAge(const QString& store, const QString& file, const QDateTime& written,
+                            const QString& consequence) {
+    const QDateTime last = newestData(store);
+    return !last.isValid() || written.secsTo(last) <= 60 ||
+           Confirm(this,
+                   QString("%1是%2导出的，上次接收的却是%3的，%4。\n\n您确信要接收吗？")
+                       .arg(file, bindable(written).toString(), bindable(last).toString(), consequence));
+}
+
 void TFormZT_JK::receiveBaseData(const QLineEdit* file, const QCheckBox* withPriceChanges) {
     if (file->text().trimmed().isEmpty())
         throw Failure("[接收数据文件]还没有填写！");
@@ -225,12 +241,8 @@ void TFormZT_JK::receiveBaseData(const QLineEdit* file, const QCheckBox* withPri
     std::optional<BaseDataRequest> request = baseDataRequest(withPriceChanges);
     if (!request)
         return;
-    // An older one would bring old prices back. Copying may round the time by seconds.
-    const QDateTime written = source.lastModified(), last = newestBaseData();
-    if (last.isValid() && written.secsTo(last) > 60 &&
-        !Confirm(this, QString("该文件是%1导出的，上次接收的却是%2的，价格等资料会变回从前的。\n\n"
-                               "您确信要接收吗？")
-                           .arg(bindable(written).toString(), bindable(last).toString())))
+    const QDateTime written = source.lastModified();
+    if (!acceptsAge({}, "该文件", written, "价格等资料会变回从前的"))
         return;
     request->today = {}; // the export has chosen them
     run("接收成功！", [&](const SendingWatch& watch) {
@@ -240,8 +252,10 @@ void TFormZT_JK::receiveBaseData(const QLineEdit* file, const QCheckBox* withPri
         } catch (const Failure& failure) {
             return QStringList{"数据库链接失败！原因：" + failure.text()};
         }
-        setNewestBaseData(written);
-        return sendBaseData(received->database(), *FormDM->MainConnection, *request, watch);
+        const QStringList failures =
+            sendBaseData(received->database(), *FormDM->MainConnection, *request, watch);
+        setNewestData({}, written);
+        return failures;
     });
 }
 

@@ -18,6 +18,8 @@ private:
     QString chooseFile(const QString& name, bool isWritten);
 
     void receiveStores(const QCheckBox* withPartners);
+    bool acceptsAge(const QString& store, const QString& file, const QDateTime& written,
+                    const QString& consequence);
     void exportTo(const QLineEdit* file,
                   const std::function<QStringList(const QString& path, const SendingWatch&)>& write);
     void receiveBaseData(const QLineEdit* file, const QCheckBox* withPriceChanges);

@@ -14,7 +14,7 @@ namespace {
 
 DocumentLayout layoutOf(const QString& name, const QString& caption, const QList<QList<FieldBox>>& own) {
     FieldBox member = partnerBox("会员：");
-    member.pickedOnly = !hasOtherRight("HY_SG");
+    member.typedWith = "HY_SG";
     DocumentLayout layout{.name = name, .caption = caption, .partners = "KH", .posts = "销售岗,结算岗"};
     layout.header = QList<QList<FieldBox>>{{member}} + own +
                     QList<QList<FieldBox>>{{departmentBox(), handlerBox("经办人：")},

@@ -276,13 +276,21 @@ bool PurchaseReturn::acceptsPrices(Asker& asker) {
     receipts_.forget();
     receipts_.read(sourcesOf("RKD"));
     QStringList others;
-    for (int i = 0; i < lines.count(); ++i)
-        if (const RowView line = lines.at(i), received = receipts_.lineOf(line);
-            received ? line.number("DJ") != received.number("DJ") : costsMoreThanPaid(line))
-            others << "[" + line.text("YPMC") + "]";
+    int first = -1;
+    for (int i = 0; i < lines.count(); ++i) {
+        const RowView line = lines.at(i), received = receipts_.lineOf(line);
+        if (received ? line.number("DJ") == received.number("DJ") : !costsMoreThanPaid(line))
+            continue;
+        others << "[" + line.text("YPMC") + "]";
+        first = first < 0 ? i : first;
+    }
     others.removeDuplicates();
-    return others.isEmpty() ||
-           asker.confirm(others.join("、") + "的单价与原采购入库单中的不同，您确信要继续吗？");
+    if (others.isEmpty() ||
+        asker.confirm(others.join("、") + "的单价与原采购入库单中的不同，您确信要继续吗？"))
+        return true;
+    goToLine(first);
+    continuesAt = typedPrice();
+    return false;
 }
 
 bool PurchaseReturn::ask(Posting posting, Asker& asker) {

@@ -157,6 +157,18 @@ TEST_P(Counter, WhoMayNotSeeTheStockChoosesABatchWithoutIt) {
     EXPECT_EQ(shown, QList({false, true}));
 }
 
+TEST_P(Counter, ARightThatIsTakenAwayIsGoneWithTheNextSale) {
+    run->becomeEmployee("0007", {}, "'XSD1','XSD2','XSD6'", "'01'");
+    const auto areOpen = [&](const QString& rights) {
+        run->execute("update BM_YG set QX_QT = ? where BM = '0007'", {rights});
+        form->begin({});
+        return std::pair(!form->findChild<QLineEdit*>("DBEdit_DW")->isReadOnly(),
+                         form->findChild<QWidget*>("DBLookupComboboxEh_JBR")->isEnabled());
+    };
+    EXPECT_EQ(areOpen("'HY_SG''POS_ChangeYYY'"), std::pair(true, true));
+    EXPECT_EQ(areOpen(""), std::pair(false, false));
+}
+
 TEST_P(Counter, AReceiptIsOfferedUntilThePrinterWorks) {
     PrintService service;
     FormDM->DefaultIni.set("POS", "DY", true);

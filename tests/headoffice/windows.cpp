@@ -84,27 +84,34 @@ TEST_F(ExchangeWindows, AStoreThatFailsIsNamedAndTheOthersAreStillReceived) {
     });
 }
 
-TEST_F(ExchangeWindows, AnOlderFileBringsNoOldPricesBackUnasked) {
-    const QString path = FormDM->DataFolder + "/Backup/BaseData.lwx";
-    FormDM->AccountSetType = 1;
-    TFormZT_JK form;
-    form.findChild<QTabWidget*>()->setCurrentIndex(3);
-    tickAll(form);
-    writeExchangeFile(path, [](Database& file) {
-        sendBaseData(*FormDM->MainConnection, file, {allOf(TableGroup::BaseData)});
-    });
-    const auto receiveFrom = [&](int secondsAgo) {
-        QFile file(path);
-        EXPECT_TRUE(file.open(QIODevice::ReadWrite));
-        file.setFileTime(QDateTime(QDate(2026, 9, 8), QTime(12, 0)).addSecs(-secondsAgo),
-                         QFileDevice::FileModificationTime);
-        file.close();
-        return press(form, "BitBtn41");
-    };
-    EXPECT_EQ(receiveFrom(0), "接收成功！");
-    EXPECT_EQ(receiveFrom(2), "接收成功！");
-    EXPECT_TRUE(receiveFrom(3600).startsWith("该文件是2026-09-08 11:00:00导出的，上次接收的却是"));
-    EXPECT_EQ(receiveFrom(-3600), "接收成功！");
+// Old prices would come back, or documents that a store has taken back since.
+TEST_F(ExchangeWindows, AnOlderFileIsAskedAbout) {
+    const QString path = FormDM->DataFolder + "/Backup/file.lwx";
+    run.execute("update BM_BM set DataFile = ?, XZ = 'T' where BM = '03'", {path});
+    for (const bool isStore : {true, false}) {
+        FormDM->AccountSetType = isStore;
+        TFormZT_JK form;
+        form.findChild<QTabWidget*>()->setCurrentIndex(isStore ? 3 : 0);
+        tickAll(form);
+        writeExchangeFile(path, [&](Database& file) {
+            sendBaseData(*FormDM->MainConnection, file, {allOf(TableGroup::BaseData)});
+        });
+        if (isStore)
+            form.findChild<QLineEdit*>("LabeledEdit4")->setText(path);
+        const auto receiveFrom = [&](int secondsAgo) {
+            QFile file(path);
+            EXPECT_TRUE(file.open(QIODevice::ReadWrite));
+            file.setFileTime(QDateTime(QDate(2026, 9, 8), QTime(12, 0)).addSecs(-secondsAgo),
+                             QFileDevice::FileModificationTime);
+            file.close();
+            return press(form, isStore ? "BitBtn41" : "BitBtn11");
+        };
+        EXPECT_EQ(receiveFrom(0), "接收成功！");
+        EXPECT_EQ(receiveFrom(2), "接收成功！");
+        EXPECT_TRUE(receiveFrom(3600).startsWith(QString(isStore ? "该文件" : "[西湖店]的文件") +
+                                                 "是2026-09-08 11:00:00导出的，上次接收的却是"));
+        EXPECT_EQ(receiveFrom(-3600), "接收成功！");
+    }
 }
 
 TEST_F(ExchangeWindows, AStoresFileIsNamedAfterTheDepartmentThatItsUserHasNow) {
