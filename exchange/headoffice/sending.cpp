@@ -117,6 +117,10 @@ struct Reference {
     QString by;
     QDate day; // of that one
     bool operator==(const Reference&) const = default;
+
+    QString name() const { // opening balances have a kind for each side
+        return documentKind(kind.section('-', 0, 0)).title + "[" + number + "]";
+    }
 };
 
 // What one transaction has done. It is told once that is committed.
@@ -688,8 +692,7 @@ std::optional<double> Sending::excess(ExchangeSide& side, const Reference& refer
 // office may have paid them, too; what the store itself has overpaid, it knows.
 void Sending::checkReferences() try {
     for (const Reference& reference : std::as_const(references_)) {
-        const QString document =
-            QString("%1所结算的单据[%2 %3]在总店").arg(reference.by, reference.kind, reference.number);
+        const QString document = reference.by + "所结算的" + reference.name() + "在总店";
         const auto there = excess(to_, reference);
         if (!there && reference.kind.startsWith("QCWLD")) // entered there, but under a number of its own
             fail(document + "不存在！请在总店取消审核并删除" + reference.by +
@@ -706,12 +709,12 @@ void Sending::checkReferences() try {
 
 // The head office may have taken the same goods back, and paid for them.
 void Sending::nameReturnedTwice() try {
-    for (const auto& [kind, number, partner, by, day] : std::as_const(returned_)) {
-        Dataset lines = to_.rowsOf(kind + "_MX", {number});
+    for (const Reference& original : std::as_const(returned_)) {
+        Dataset lines = to_.rowsOf(original.kind + "_MX", {original.number});
         for (const Row& line : allRows(lines))
             if (const double left = leftToReturn(line); left < 0)
-                fail(QString("%1所退的单据[%2 %3]在总店另有退货，[%4]多退了%5，请核对！")
-                         .arg(by, kind, number, line.text("YPMC"), ShortestNumber(-left)));
+                fail(QString("%1所退的%2在总店另有退货，[%3]多退了%4，请核对！")
+                         .arg(original.by, original.name(), line.text("YPMC"), ShortestNumber(-left)));
     }
 } catch (const Failure& failure) {
     fail("核对所退的单据失败！原因：" + failure.text());

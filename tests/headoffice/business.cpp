@@ -603,7 +603,7 @@ TEST_P(StoresBusiness, AnotherStoresNumberIsAFailureAndItsDocumentIsLeftAlone) {
               "销售出库单[S1]没有接收：总店的同号单据与它不同！若是更正前的，请在总店取消审核并删除，"
               "再发送一次2026-09-08的单据；若是别处的，请更换本店员工的[单据号码标识]，并重新录入该单");
     EXPECT_EQ(there("select ID, BMBM, WJS from XSD_ZB order by ID"), "S1 02 12\nS2 01 7");
-    EXPECT_EQ(logged("R1"), "收款单[R1]所结算的单据[XSD S1]在总店不存在");
+    EXPECT_EQ(logged("R1"), "收款单[R1]所结算的销售出库单[S1]在总店不存在");
 }
 
 TEST_P(StoresBusiness, OnlyWhatCameFromTheStoreIsToBeTakenBack) {
@@ -718,8 +718,8 @@ TEST_P(StoresBusiness, WhatBothHavePaidIsNamedButNotWhatTheStoreItselfHasOverpai
     run->execute("update RKD_ZB set EJS = 100, WJS = 74 where ID = 'R1'");
     run->execute("update RKD_ZB set EJS = 23, WJS = -3 where ID = 'R2'");
     EXPECT_EQ(office->upload(request()),
-              "付款单[F1]所结算的单据[RKD R1]在总店另有结算，多结算了100，请核对！\n"
-              "待摊费用摊销单[T1]所结算的单据[FSD P1]在总店另有结算，多结算了30，请核对！");
+              "付款单[F1]所结算的采购入库单[R1]在总店另有结算，多结算了100，请核对！\n"
+              "待摊费用摊销单[T1]所结算的待摊费用发生单[P1]在总店另有结算，多结算了30，请核对！");
     EXPECT_EQ(office->upload(request()), "");
 }
 
@@ -753,7 +753,7 @@ TEST_P(StoresBusiness, APaymentFindsTheOpeningBalanceUnderTheStoresNumber) {
     add("SKD_ZB", "'ID':'R1','DWBM':'K1','BJ':'F','ZJE':500");
     add("SKD_MX", "'ID':'R1','XH':1,'DJLX':'QCWLD-YS','DJID':'Q1','XJS':500");
     EXPECT_EQ(office->upload(request()),
-              "收款单[R1]所结算的单据[QCWLD-YS Q1]在总店不存在！请在总店取消审核并删除收款单[R1]，"
+              "收款单[R1]所结算的期初往来余额单[Q1]在总店不存在！请在总店取消审核并删除收款单[R1]，"
               "以同样的单号录入期初往来余额，再发送一次2026-09-08的单据");
 
     EXPECT_EQ(office->unaudit("SKD_ZB", "R1", true), "");
@@ -774,7 +774,7 @@ TEST_P(StoresBusiness, GoodsThatTheHeadOfficeHasTakenBackTooAreNamedAndHoldNothi
         add("XTD_MX", "'ID':'T1','XH':" + line + ",'YPBM':'A1','SCPH':'B1','CKBM':'0101','SL':1,'CB':'A'," +
                           "'LYLX':'XSD','LYXH':1,'LYID':'S" + line + "'");
     EXPECT_EQ(office->receiveByFile(request()),
-              "销售退货单[T1]所退的单据[XSD S1]在总店另有退货，[阿莫西林]多退了1，请核对！");
+              "销售退货单[T1]所退的销售出库单[S1]在总店另有退货，[阿莫西林]多退了1，请核对！");
     EXPECT_EQ(office->upload(request()), "");
 }
 
