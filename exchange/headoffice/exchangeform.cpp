@@ -236,18 +236,6 @@ void ExchangeForm::download(const QCheckBox* withPriceChanges, const QString& su
     });
 }
 
-static QString newestKey(const QString& store) {
-    return "Received" + (store.isEmpty() ? "Base" : store);
-}
-
-QDateTime newestData(const QString& store) {
-    return QDateTime::fromString(FormDM->DefaultIni.text("JK", newestKey(store)), Qt::ISODate);
-}
-
-void setNewestData(const QString& store, const QDateTime& written) {
-    FormDM->DefaultIni.set("JK", newestKey(store), bindable(written).toString());
-}
-
 // --- closing
 
 void ExchangeForm::keepSettings() {

@@ -11,10 +11,6 @@ class QLabel;
 class QPlainTextEdit;
 class QTabWidget;
 
-// When the data received last were written: a store's, or those of the head office ("").
-QDateTime newestData(const QString& store);
-void setNewestData(const QString& store, const QDateTime& written);
-
 // What the exchange windows of back office and till share: pages with a log each, and beside them the tables
 // that the shown page exchanges.
 class ExchangeForm : public QWidget {

@@ -36,14 +36,15 @@ QStringList receiveStore(const RowView& store, const BusinessRequest& request, c
     const QString path = pathOf(store.text("DataFile"));
     if (!QFileInfo(path).isFile())
         return failed("上传数据文件不存在！");
-    std::optional<ExchangeFile> file;
+    QStringList failures;
     try {
-        file.emplace(path);
+        ExchangeFile file(path);
+        requireDocumentsOf(store.text("BM"), file.database(), request.tables);
+        watch.log("接收<<" + name + ">>数据开始==========");
+        failures = sendBusiness(file.database(), *FormDM->MainConnection, request, watch);
     } catch (const Failure& failure) {
         return failed("打开上传数据文件失败！原因：" + failure.text());
     }
-    watch.log("接收<<" + name + ">>数据开始==========");
-    QStringList failures = sendBusiness(file->database(), *FormDM->MainConnection, request, watch);
     setNewestData(store.text("BM"), QFileInfo(path).lastModified());
     watch.log("接收<<" + store.text("MC") + ">>数据结束==========");
     for (QString& failure : failures)

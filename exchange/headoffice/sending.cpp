@@ -148,7 +148,7 @@ private:
     bool step(const QString& title, const QString& failing, const QStringList& tables, const Work& work);
     Outcome committed(const Work& work);
     void fail(const QString& text);
-    bool hasAnyOf(const QList<ExchangeTable>& tables);
+    void requireAnyOf(const QList<ExchangeTable>& tables);
     bool skips(const ExchangeTable& table);
 
     Condition newOnes(const Register& entries, const BusinessRequest& request) const;
@@ -257,12 +257,10 @@ bool Sending::step(const QString& title, const QString& failing, const QStringLi
 }
 
 // A file of the other kind would be received with success, and bring nothing.
-bool Sending::hasAnyOf(const QList<ExchangeTable>& tables) {
-    if (tables.isEmpty() ||
-        std::ranges::any_of(tables, [&](const auto& table) { return from_.has(table.name); }))
-        return true;
-    fail(QString(from_.isFile ? "文件" : "数据库") + "中没有任何一个选中的数据表！");
-    return false;
+void Sending::requireAnyOf(const QList<ExchangeTable>& tables) {
+    if (!tables.isEmpty() &&
+        std::ranges::none_of(tables, [&](const auto& table) { return from_.has(table.name); }))
+        throw Failure(QString(from_.isFile ? "文件" : "数据库") + "中没有任何一个选中的数据表！");
 }
 
 bool Sending::skips(const ExchangeTable& table) {
@@ -277,7 +275,8 @@ bool Sending::skips(const ExchangeTable& table) {
 
 QStringList Sending::business(const BusinessRequest& request) {
     steps_ = int(request.tables.size()) + 3;
-    bool goesOn = hasAnyOf(request.tables);
+    requireAnyOf(request.tables);
+    bool goesOn = true;
     for (const ExchangeTable& table : request.tables)
         if (goesOn && !skips(table))
             goesOn = step(table.title, "上传" + table.title, QStringList{table.name} + partsOf(table.name),
@@ -781,9 +780,9 @@ void Sending::nameUnknownPlaces() try {
 
 QStringList Sending::baseData(const BaseDataRequest& request) {
     steps_ = int(request.tables.size()) + 1;
-    bool goesOn = hasAnyOf(request.tables);
-    if (goesOn)
-        findOwnDrugs(request.tables);
+    requireAnyOf(request.tables);
+    findOwnDrugs(request.tables);
+    bool goesOn = true;
     for (const ExchangeTable& table : request.tables)
         if (goesOn && !skips(table))
             goesOn = replace(table, request.ofOwnDepartments);
@@ -1142,6 +1141,27 @@ QStringList exportBusiness(Database& store, const QString& path, const BusinessR
                       [&](Database& file) { failures = sendMarked(store, file, request, watch, sent); });
     mark(store, sent, true);
     return failures;
+}
+
+void requireDocumentsOf(const QString& store, Database& file, const QList<ExchangeTable>& tables) {
+    ExchangeSide side(file);
+    QStringList others;
+    for (const ExchangeTable& table : tables) {
+        if (!side.has(table.name))
+            continue;
+        const QString code = documentKindIn(table.name).department;
+        const Dataset found =
+            file.select(QString("select distinct %1 as BM, %2 as MC from %3 where %1 <> '' order by 1")
+                            .arg(code, QString(code).replace("BMBM", "BMMC"), table.name));
+        for (int i = 0; i < found.count(); ++i) {
+            if (found.at(i).text("BM").startsWith(store, Qt::CaseInsensitive)) // or of what is below it
+                return;
+            others << "[" + found.at(i).text("BM") + " " + found.at(i).text("MC") + "]";
+        }
+    }
+    others.removeDuplicates();
+    if (!others.isEmpty())
+        throw Failure("文件中只有" + others.join("、") + "的单据，请核对！");
 }
 
 QStringList sendBaseData(Database& from, Database& to, const BaseDataRequest& request,

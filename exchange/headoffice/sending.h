@@ -5,7 +5,8 @@
 
 // What head office and stores send each other, from one database to another. Either of the two may be an
 // exchange file. Each table is one transaction, and the first that fails ends the sending. Both functions
-// answer what wasn't done, as texts for the user: nothing when all was.
+// answer what wasn't done, as texts for the user: nothing when all was. Where there is nothing to send, they
+// fail.
 
 struct SendingWatch {
     std::function<void(const QString& line)> log = [](const QString&) {};
@@ -26,6 +27,8 @@ QStringList sendBusiness(Database& from, Database& to, const BusinessRequest& re
                          const SendingWatch& watch = {});
 QStringList exportBusiness(Database& store, const QString& path, const BusinessRequest& request,
                            const SendingWatch& watch = {});
+// Refuses the file of another store. One without documents may be anybody's.
+void requireDocumentsOf(const QString& store, Database& file, const QList<ExchangeTable>& tables);
 
 struct BaseDataRequest {
     QList<ExchangeTable> tables;

@@ -72,3 +72,15 @@ void keepStoreFiles(const Dataset& stores) {
             FormDM->MainConnection->execute("update BM_BM set DataFile = ? where BM = ?",
                                             {store.value("DataFile"), store.value("BM")});
 }
+
+QDateTime newestData(const QString& store) {
+    const Dataset found = FormDM->MainConnection->select(
+        "select SJ from JK_JSDJ where TableName = '' and DJID = ?", {store}, "JK_JSDJ");
+    return found.isEmpty() ? QDateTime() : found.at(0).moment("SJ");
+}
+
+void setNewestData(const QString& store, const QDateTime& written) {
+    FormDM->MainConnection->execute("insert into JK_JSDJ (TableName, DJID, SJ) values ('', ?, ?) "
+                                    "on conflict (TableName, DJID) do update set SJ = excluded.SJ",
+                                    {store, written});
+}

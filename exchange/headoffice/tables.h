@@ -15,3 +15,8 @@ QList<ExchangeTable> tickedTables(const Dataset& tables);
 Dataset storeFiles();
 // Stores the names that were changed; one that was emptied stays as it is.
 void keepStoreFiles(const Dataset& stores);
+
+// When the data received last were written, on whatever workstation: a store's, or those of the head office
+// ("").
+QDateTime newestData(const QString& store);
+void setNewestData(const QString& store, const QDateTime& written);

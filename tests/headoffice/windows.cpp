@@ -33,6 +33,14 @@ protected:
         return std::exchange(said_, {}).join('|');
     }
     void tickAll(QWidget& form) { press(form, "CheckBox1"); }
+    QString receive(QWidget& form, const char* button, int secondsAgo) {
+        QFile file(path);
+        EXPECT_TRUE(file.open(QIODevice::ReadWrite));
+        file.setFileTime(QDateTime(QDate(2026, 9, 8), QTime(12, 0)).addSecs(-secondsAgo),
+                         QFileDevice::FileModificationTime);
+        file.close();
+        return press(form, button);
+    }
     void addDocuments() {
         for (const char* table : {"XSD_ZB", "BSD_ZB"})
             run.execute(QString("insert into %1 (ID, RQ, SH) values ('1', ?, 'T')").arg(table),
@@ -40,6 +48,7 @@ protected:
     }
 
     TestRun run{Database::Engine::Sqlite};
+    const QString path = FormDM->DataFolder + "/file.lwx";
 
 private:
     QStringList said_;
@@ -84,34 +93,49 @@ TEST_F(ExchangeWindows, AStoreThatFailsIsNamedAndTheOthersAreStillReceived) {
     });
 }
 
-// Old prices would come back, or documents that a store has taken back since.
-TEST_F(ExchangeWindows, AnOlderFileIsAskedAbout) {
-    const QString path = FormDM->DataFolder + "/Backup/file.lwx";
-    run.execute("update BM_BM set DataFile = ?, XZ = 'T' where BM = '03'", {path});
-    for (const bool isStore : {true, false}) {
-        FormDM->AccountSetType = isStore;
+// Old prices would come back.
+TEST_F(ExchangeWindows, OlderBaseDataAreAskedAboutOnceTheAccountSetHasNewerOnes) {
+    HeadOffice another(Database::Engine::Sqlite);
+    FormDM->AccountSetType = 1;
+    writeExchangeFile(path, [&](Database& file) {
+        sendBaseData(*FormDM->MainConnection, file, {allOf(TableGroup::BaseData)});
+    });
+    const auto receiveFrom = [&](int secondsAgo) {
+        FormDM->DefaultIni.set("JK", "File4", path);
+        FormDM->MainConnection->execute("update GG_TB_ZB set IsExecute = 'T'");
         TFormZT_JK form;
-        form.findChild<QTabWidget*>()->setCurrentIndex(isStore ? 3 : 0);
-        tickAll(form);
-        writeExchangeFile(path, [&](Database& file) {
-            sendBaseData(*FormDM->MainConnection, file, {allOf(TableGroup::BaseData)});
-        });
-        if (isStore)
-            form.findChild<QLineEdit*>("LabeledEdit4")->setText(path);
-        const auto receiveFrom = [&](int secondsAgo) {
-            QFile file(path);
-            EXPECT_TRUE(file.open(QIODevice::ReadWrite));
-            file.setFileTime(QDateTime(QDate(2026, 9, 8), QTime(12, 0)).addSecs(-secondsAgo),
-                             QFileDevice::FileModificationTime);
-            file.close();
-            return press(form, isStore ? "BitBtn41" : "BitBtn11");
-        };
-        EXPECT_EQ(receiveFrom(0), "接收成功！");
-        EXPECT_EQ(receiveFrom(2), "接收成功！");
-        EXPECT_TRUE(receiveFrom(3600).startsWith(QString(isStore ? "该文件" : "[西湖店]的文件") +
-                                                 "是2026-09-08 11:00:00导出的，上次接收的却是"));
-        EXPECT_EQ(receiveFrom(-3600), "接收成功！");
-    }
+        form.findChild<QTabWidget*>()->setCurrentIndex(3);
+        return receive(form, "BitBtn41", secondsAgo);
+    };
+    EXPECT_EQ(receiveFrom(0), "接收成功！");
+    EXPECT_EQ(receiveFrom(2), "接收成功！");
+    EXPECT_TRUE(receiveFrom(3600).startsWith("该文件是2026-09-08 11:00:00导出的，上次接收的却是"));
+    another.work([&] { EXPECT_EQ(receiveFrom(3600), "接收成功！"); });
+    EXPECT_EQ(receiveFrom(-3600), "接收成功！");
+}
+
+// Documents that the store has taken back since would come back. What was refused doesn't count.
+TEST_F(ExchangeWindows, OnlyAStoresOwnFileIsReceivedAndAnOlderOneIsAskedAbout) {
+    run.execute("update BM_BM set DataFile = ? where BM = '03'", {path});
+    addDocuments();
+    TFormZT_JK form;
+    tickAll(form);
+    form.findChild<DataGrid*>("DBGridEh2")->dataset()->find({{"BM", "03"}}).set("XZ", true);
+    const auto receiveFrom = [&](const QString& department, int secondsAgo) {
+        run.execute("update XSD_ZB set BMBM = ?, BMMC = '门店'", {department});
+        exportBusiness(*FormDM->MainConnection, path,
+                       {allOf(TableGroup::Documents), Period{FormDM->BusinessDate, FormDM->BusinessDate}});
+        return receive(form, "BitBtn11", secondsAgo);
+    };
+    const QString refused = "<03-西湖店> 打开上传数据文件失败！原因：文件中";
+    EXPECT_EQ(receiveFrom("02", 0), refused + "只有[02 门店]的单据，请核对！");
+    writeExchangeFile(path, [&](Database& file) {
+        sendBaseData(*FormDM->MainConnection, file, {allOf(TableGroup::BaseData)});
+    });
+    EXPECT_EQ(receive(form, "BitBtn11", 0), refused + "没有任何一个选中的数据表！");
+    EXPECT_EQ(receiveFrom("0301", 3600), "接收成功！");
+    EXPECT_TRUE(
+        receiveFrom("03", 7200).startsWith("[西湖店]的文件是2026-09-08 10:00:00导出的，上次接收的却是"));
 }
 
 TEST_F(ExchangeWindows, AStoresFileIsNamedAfterTheDepartmentThatItsUserHasNow) {
