@@ -98,14 +98,22 @@ Opening openingDocuments(const Period& days, const LedgerAccount& of) {
     return opening;
 }
 
+// On the account's own side, as all balances are shown.
+static void carryBalances(Sums& sums) {
+    const Dataset accounts = FormDM->MainConnection->select("select BM, FX from BM_KM", {}, "BM_KM");
+    for (int i = 0; i < accounts.count(); ++i)
+        if (const auto sides = sums.find(accounts.at(i).text("BM").toLower()); sides != sums.end())
+            *sides = accounts.at(i).text("FX") == "借" ? Sides{sides->balance(true), 0}
+                                                       : Sides{0, sides->balance(false)};
+}
+
 Opening openingAt(const QDate& day, const LedgerAccount& of) {
     const QDate newYear(day.year(), 1, 1);
     const auto [before, moved] = openingDocuments({theBeginning, newYear.addDays(-1)}, of);
     Sums carried = before;
     addSums(carried, moved);
     addSums(carried, movements(theBeginning, newYear, of));
-    for (Sides& sides : carried)
-        sides = sides.debit > sides.credit ? Sides{sides.balance(true), 0} : Sides{0, sides.balance(false)};
+    carryBalances(carried);
     Opening opening = openingDocuments({newYear, newYear.addYears(1).addDays(-1)}, of);
     addSums(opening.yearStart, carried);
     addSums(opening.moved, movements(newYear, day, of));

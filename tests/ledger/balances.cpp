@@ -87,6 +87,16 @@ TEST_P(Balances, AnOpeningDocumentAddsToWhatWasEverBooked) {
     EXPECT_EQ(ledger({.code = "2121"}, january).first(), "期初余额 - 117 贷 117") << "3 + 100 - 1 + 20 - 5";
 }
 
+TEST_P(Balances, ANewYearBeginsWithEachBalanceOnItsAccountsSide) {
+    book("2026-12-31", "3141", "1001", 70); // a loss
+    const Dataset rows = accountBalances({{2027, 1, 1}, {2027, 1, 10}});
+    for (const auto& [account, side] : {std::pair("3141", "_DF"), {"1001", "_JF"}}) {
+        const RowView row = rows.find({{"KMBM", account}});
+        EXPECT_EQ(row.number(QString("NCYE") + side), -70) << account;
+        EXPECT_EQ(row.number(QString("QCYE") + side), -70) << account;
+    }
+}
+
 TEST_P(Balances, AccountsHaveWhatIsBelowThem) {
     open("1001", "NC_JF", "50");
     open("3101", "NC_DF", "50");
