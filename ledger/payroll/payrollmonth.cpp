@@ -132,7 +132,10 @@ QStringList PayrollMonth::leavers() const {
     return names;
 }
 
+// The next month's may be prepared; a later one was chosen with the wrong year.
 Row PayrollMonth::appendLine() {
+    if (first_ > FormDM->BusinessDate.addMonths(1))
+        requireBegun(first_);
     const Row line = lines.append();
     setMonth(line, first_);
     return line;

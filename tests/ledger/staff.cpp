@@ -35,6 +35,20 @@ struct Staff : RunOnBothDatabases {
 };
 INSTANTIATE_ON_BOTH(Staff);
 
+// In January only the month is typed over, and the year is the new one.
+TEST_P(Staff, DecembersWagesAreNotTakenForThoseOfTheNextOne) {
+    FormDM->MainConnection->stopClock({QDate(2027, 1, 5), QTime(9, 0)});
+    FormDM->FollowClock();
+    run->execute("insert into BM_YG (BM, MC, DLMC) values ('1', '甲', 'jia')");
+    const auto refusal = [](const QDate& month) {
+        PayrollMonth sheet(month);
+        return refusalOf([&] { sheet.extractEmployees(); });
+    };
+    EXPECT_EQ(refusal({2027, 12, 1}), "2027年12月还没有开始！");
+    EXPECT_EQ(refusal({2026, 12, 1}), "");
+    EXPECT_EQ(refusal({2027, 2, 1}), "") << "prepared ahead";
+}
+
 TEST_P(Staff, WagesAreAuditedAccruedPaidAndTakenBack) {
     PayrollMonth sheet(february);
     enterWages(sheet);
