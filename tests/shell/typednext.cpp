@@ -33,6 +33,8 @@ struct TypedNext : testing::Test {
     TypedNext() {
         registerAreasOnce();
         run.emplace(Database::Engine::Sqlite);
+        // In the first days of a month nearly all documents are booked, and none of those can be corrected.
+        FormDM->MainConnection->stopClock({QDate(2026, 12, 20), QTime(12, 0)});
         makeDemonstration();
         messageBoxHook = [this](const QString& text, QMessageBox::StandardButtons buttons) {
             said << text;
