@@ -202,13 +202,33 @@ void SalesReturn::bringBackWith(const RowView& line) {
         double keeps = -RoundDecimals(decimals, all * std::max(0.0, kept) / bought);
         all += sold.number("SL");
         keeps += RoundDecimals(decimals, all * std::max(0.0, kept) / bought);
-        if (!back)
+        const double comesBack = std::max(0.0, snapped(leftToReturn(sold) - keeps));
+        if (!back || back.number("SL") == comesBack)
             continue;
-        back.set("XS", std::max(0.0, snapped(leftToReturn(sold) - keeps)) / doses());
+        back.set("XS", comesBack / doses());
         refuse(priceQuantity(back));
         CalcSalesLinePackages("XS", back, lineRules(), doses());
     }
     recalculateTotals();
+}
+
+// Their lines stay until the return is saved, for a gift may also come back alone.
+void SalesReturn::leaveOutKept() {
+    for (int i = lines.count() - 1; i >= 0; --i)
+        if (const RowView sold = sales_.lineOf(lines.at(i));
+            sold && sold.number("SL") != 0 && lines.at(i).number("SL") == 0 && !cameWith(sold).isEmpty())
+            removeLine(lines.at(i));
+}
+
+// A drug whose line is deleted, or gets another one, stays with the customer.
+void SalesReturn::keepAll(const Row& line) {
+    if (!isAudited() && line && !line.isEmpty("LYID"))
+        enterAsItIs(line, "XS", "0");
+}
+
+void SalesReturn::removeLine(const Row& line) {
+    keepAll(line);
+    SalesDocument::removeLine(line);
 }
 
 static bool keepsPrice(const RowView& line, const RowView& sold) {
@@ -248,6 +268,8 @@ void SalesReturn::takeDrug(const RowView& drug, DrugEntry entry, Asker& asker) {
         enter(repeated, "XS", ShortestNumber(repeated.number("XS") + 1), asker);
         return;
     }
+    if (entry == DrugEntry::Picked || entry == DrugEntry::Typed)
+        keepAll(lines.current());
     const Row line = lineFor(entry);
     beginLine(line, drug);
     line.set("CBJJ", drug.value("JJ"));
@@ -369,6 +391,8 @@ void SalesReturn::copySale(const QString& number) {
     keepWriteDown(false);
     goToLine(first);
     recalculateTotals();
+    for (int i = first; i < lines.count(); ++i) // a drug that had been taken off brings its gifts again
+        bringBackWith(lines.at(i));
     if (!options.atCounter)
         takeMethodOf(sale);
 }
@@ -593,6 +617,7 @@ void SalesReturn::checkUnaudit(Database& database, const RowView& storedHeader) 
 
 void SalesReturn::checkHeader() {
     const Row header = head();
+    leaveOutKept();
     sales_.forget(); // they may have been paid meanwhile
     sales_.read(sourcesOf("XSD"));
     if (header.isEmpty("ID_JBD"))

@@ -18,6 +18,7 @@ public:
     void book(const Booking& booking) override;
 
     void recalculateTotals() override;
+    void removeLine(const Row& line) override;
 
     // Brings back all that is left of a sale.
     void copySale(const QString& number);
@@ -65,6 +66,8 @@ private:
     Dataset refundAsPaid() const; // each way with its share of what comes back
     void completeMoneyOff();
     void bringBackWith(const RowView& line);
+    void keepAll(const Row& line);
+    void leaveOutKept();
     void takeShares();
     void requirePaid() const;
     double unpaidOf(int sale) const;

@@ -587,6 +587,37 @@ TEST_P(Promotions, WhoBringsBackAPartKeepsWhatComesWithTheRest) {
     }
 }
 
+TEST_P(Promotions, WhoKeepsADrugKeepsWhatCameWithIt) {
+    run->execute("insert into YP_KB (YPBM, KBBM, KBSL) values ('N1', 'A1', 2)");
+    run->execute("update BM_YP set KB_FLAG = 'T' where BM = 'N1'");
+    const struct {
+        const char *terms, *code;
+        double gifts;
+    } cases[] = {{"MZSL=1 ZPBM=A1 ZPSL=1", "6903", 3},
+                 {"MZSL=3 ZSSL=1", "6903", 1},
+                 {"MZSL=9 ZSSL=1", "6904", 6}}; // a kit
+    for (const auto& [terms, code, gifts] : cases) {
+        promote("M1", terms);
+        Sale sale;
+        sale.startNew();
+        scan(sale, {code, "+3"});
+        ASSERT_EQ(audit(sale), "");
+        SalesReturn back;
+        back.startNew();
+        back.copySale(sale.number());
+        back.enterScan("6903", asker);
+        back.removeLine(back.lines.at(0));
+        EXPECT_EQ(back.lines.at(0).number("SL"), 0) << terms;
+        back.copySale(sale.number());
+        EXPECT_EQ(back.lines.at(0).number("SL"), gifts) << terms << ": after all he brings it";
+        type(back, back.lines.at(2), "YPBM", "6903");
+        EXPECT_EQ(back.lines.at(0).number("SL"), 0) << terms << ": it was another one";
+        EXPECT_EQ(audit(back), "");
+        EXPECT_EQ(back.lines.count(), 2) << terms;
+        EXPECT_EQ(back.sourcesOf("XSD"), QStringList());
+    }
+}
+
 TEST_P(Promotions, APartWithoutAQuantityHoldsUpNoSale) {
     run->execute("insert into YP_KB (YPBM, KBBM, KBSL) values ('M1', 'A1', 0)");
     run->execute("update BM_YP set KB_FLAG = 'T' where BM = 'M1'");
