@@ -253,7 +253,11 @@ void Sale::sourceDropped(const QString& sourceKind) {
     if (sourceKind != "CFD")
         return;
     forgetBuyer();
-    markup_ = 0;
+    if (std::exchange(markup_, 0) == 0)
+        return;
+    for (int i = 0; i < lines.count(); ++i) // also to what was entered besides
+        if (const Row line = lines.at(i); !line.isEmpty("YPBM") && followsCustomer(line))
+            priceLine(line);
 }
 
 // The patient, unless a drug needs an identity that the prescription lacks.

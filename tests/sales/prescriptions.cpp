@@ -694,6 +694,10 @@ TEST_P(Prescriptions, WhatOneAddsToEachPriceGoesWithIt) {
     Sale sale;
     sale.startNew();
     sale.takePrescription(passed({{"A1", 1}}, "25"), asker);
+    sale.enterScan("6903", asker);
+    sale.removeLine(sale.lines.at(0));
+    EXPECT_EQ(linesOf(sale), "M1  1 2") << "nobody has prescribed it";
+    EXPECT_EQ(sale.head().number("YJS"), 2);
     sale.removeLine(sale.lines.at(0));
     sale.enterScan("6901", asker);
     ASSERT_EQ(audit(sale), "");
