@@ -4,6 +4,7 @@
 #include "core/ui/correction.h"
 #include "core/ui/forms.h"
 #include "core/ui/messages.h"
+#include "core/ui/windows.h"
 
 #include <QAction>
 #include <QApplication>
@@ -13,13 +14,13 @@
 #include <QPushButton>
 #include <QToolButton>
 
-// It may have been taken away since openWindow asked for it.
+// It may have been taken away since openWindow asked for it, and so may what the command asks for itself.
 bool hasLostRight(QWidget* window) {
-    const QString right = window->property("menuRight").toString();
-    if (right.isEmpty())
+    if (dynamic_cast<DocumentHolder*>(window)) // the document asks
         return false;
     FormDM->Renew();
-    return LacksMenuRight(window, right, window->windowTitle());
+    const QString right = window->property("menuRight").toString(); // none in a dialog of another window
+    return !right.isEmpty() && LacksMenuRight(window, right, window->windowTitle());
 }
 
 CommandBar::CommandBar(QWidget* window) : QToolBar(window), window_(window) {

@@ -236,6 +236,26 @@ TEST_P(Members, TheTillShowsWhatAMemberBoughtOnlyToWhoMaySeeItThere) {
     dialogHook = nullptr;
 }
 
+TEST_P(Members, WhoMaySeeMembersNoMoreIsToldSoInTheTillsList) {
+    run->becomeEmployee("0007", {}, {}, "'01'", "'HY_SEE'");
+    QStringList said;
+    messageBoxHook = [&](const QString& text, auto) {
+        said << text;
+        return QMessageBox::Ok;
+    };
+    dialogHook = [&](QWidget& window) {
+        auto* read = window.findChild<QAction*>("tbHZ");
+        read->trigger();
+        EXPECT_EQ(said, QStringList());
+        run->execute("update BM_YG set QX_QT = '' where BM = '0007'");
+        read->trigger();
+        EXPECT_TRUE(said.join("").contains("您没有[查看会员"));
+    };
+    showMembersAtTill(nullptr);
+    messageBoxHook = nullptr;
+    dialogHook = nullptr;
+}
+
 TEST_P(Members, MoneyOnAnImportedCardIsBookedOnce) {
     run->execute("insert into BM_DWLB (BM, MC, LX) values ('309', '街坊', 3)");
     MemberRows members;
