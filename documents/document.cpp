@@ -199,11 +199,11 @@ void Document::open(const QString& number) {
     close();
     if (number.isEmpty())
         return;
-    refuse(rightRefusal("See"));
+    requireRight("See");
     Dataset found;
     found.open(*FormDM->MainConnection, header.table(), "ID = ?", {number});
     if (found.isEmpty()) {
-        requireRight("Add");
+        refuse(rightRefusal("Add"));
         begin(number);
         return;
     }

@@ -249,6 +249,19 @@ TEST_P(DocumentCore, WhoGetsAnotherNameKeepsHisDocuments) {
     EXPECT_NE(refusalOf([&] { order.open(number); }), "");
 }
 
+TEST_P(DocumentCore, WhoMayLookNoMoreOpensNoOther) {
+    run->becomeEmployee("0001", "", "'DHD1''DHD2'", "'01'");
+    Document order(this->order());
+    order.startNew();
+    order.head().set("BMBM", "01");
+    order.enter(order.lines.current(), "YPBM", "A1", asker);
+    order.store();
+    const QString number = order.number();
+    EXPECT_EQ(refusalOf([&] { order.open(number); }), "");
+    run->execute("update BM_YG set QX_DJ = '' where BM = '0001'");
+    EXPECT_TRUE(refusalOf([&] { order.open(number); }).contains("[查看权]"));
+}
+
 TEST_P(DocumentCore, WhoMayEnterNoMoreIsToldThatNothingIsStored) {
     run->becomeEmployee("0001", "", "'DHD1''DHD2'", "'01'");
     show(new DocumentForm(std::make_unique<Document>(order()), layout(), nullptr));
