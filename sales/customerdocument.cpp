@@ -78,7 +78,13 @@ void CustomerDocument::takeType(const RowView& customer, const QString& former, 
     if (!isNew() && customer.text("BM") == former)
         return;
     const bool mayKeep = !isNew() && mayChange(head().column("LX"));
-    head().set("LX", customer.integer("DWLX") >= 3 ? "零售" : mayKeep ? head().text("LX") : usual);
+    head().set("LX", customer.integer("DWLX") >= 3 ? "零售"
+                     : mayKeep                     ? head().text("LX")
+                                                   : allowedType(head(), usual));
+}
+
+QString CustomerDocument::allowedType(const RowView& header, const QString& usual) {
+    return mayChange(header.column("LX")) ? usual : "零售";
 }
 
 void CustomerDocument::applyPriceLevel() {

@@ -41,6 +41,8 @@ protected:
     // "批发" is for customers who are known as such. What was chosen for one of them doesn't hold for the
     // next, unless the user may choose it himself.
     void takeType(const RowView& customer, const QString& former, const QString& usual);
+    // What a document begins with: the user's last choice, as long as he has one.
+    static QString allowedType(const RowView& header, const QString& usual);
     // Shows a customer whom another document names. False when he doesn't exist any more.
     bool showCustomer(const QString& code);
     void requireInScope(const RowView& drug) const; // of the customer's business

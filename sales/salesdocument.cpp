@@ -65,7 +65,7 @@ QVariant SalesDocument::today() const {
 }
 
 void SalesDocument::fillNewHeader(const Row& header) {
-    header.set("LX", options.type);
+    header.set("LX", allowedType(header, options.type));
     applyPriceLevel();
     for (const char* amount : {"TJE", "YJS"})
         header.set(amount, 0);

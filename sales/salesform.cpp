@@ -150,7 +150,7 @@ static bool sellLoose(QWidget* owner, Sale& sale, Asker& asker) {
 
 SalesForm::SalesForm(std::unique_ptr<SalesDocument> document, const DocumentLayout& layout, QWidget* parent)
     : GoodsForm(std::move(document), layout, parent) {
-    if (hasOtherRight("CanUsePFJ") && FormDM->DefaultIni.text(code(), "LX") == "批发")
+    if (FormDM->DefaultIni.text(code(), "LX") == "批发")
         sales().options.type = "批发";
     commands()->add("tbXF", "view-list-details", "消费[&X]", [this] { showConsumption(); });
     if (auto* sale = dynamic_cast<Sale*>(&sales())) {

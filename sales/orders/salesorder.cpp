@@ -81,7 +81,7 @@ void SalesOrder::openFieldsChanged(Transaction& transaction, const Row& order, D
 // --- header
 
 void SalesOrder::fillNewHeader(const Row& header) {
-    header.set("LX", type);
+    header.set("LX", allowedType(header, type));
     takeUsualMethod();
     takePriceLevel();
     const Dataset usual = FindPartners(FormDM->DefaultCustomerCode, {.exact = true});

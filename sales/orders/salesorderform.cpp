@@ -47,7 +47,7 @@ static DocumentLayout describe() {
 }
 
 TFormXS_DHD::TFormXS_DHD(QWidget* parent) : GoodsForm(std::make_unique<SalesOrder>(), describe(), parent) {
-    if (hasOtherRight("CanUsePFJ") && FormDM->DefaultIni.text(code(), "LX") == "批发")
+    if (FormDM->DefaultIni.text(code(), "LX") == "批发")
         order().type = "批发";
     QMenu* copies = addCommandMenu("tbCK", "edit-copy", "参考[&K]");
     addMenuItem(copies, "PopupMenu1_DHD", "采购订货单(&C)", [this] { copyFrom("DHD", "采购订货单"); });

@@ -111,6 +111,21 @@ TEST_P(Orders, OnlyTheTradeGoesOnBuyingWholesale) {
     }
 }
 
+TEST_P(Orders, WhoMayGiveWholesalePricesNoMoreGivesNone) {
+    run->becomeEmployee("0007", {}, "'XDD1''XDD2''XSD1''XSD2'", "'01'");
+    SalesOrder order;
+    Sale sale;
+    order.type = sale.options.type = "批发";
+    for (const auto& [rights, column] : {std::pair("'CanUsePFJ'", "PFJ"), {"", "LSJ"}}) {
+        run->execute("update BM_YG set QX_QT = ? where BM = '0007'", {rights});
+        for (CustomerDocument* document : std::initializer_list<CustomerDocument*>{&order, &sale}) {
+            document->startNew();
+            document->enterPartner("20001", false, asker);
+            EXPECT_EQ(document->priceColumn(), QString(column));
+        }
+    }
+}
+
 TEST_P(Orders, WhatIsGivenUpIsOpenNoMore) {
     SalesOrder order;
     fill(order, {3, 4});
