@@ -14,6 +14,7 @@ struct Grouping {
     QString right = {}; // to see those that it names
 
     bool isNamed() const { return !key.nameColumn.isEmpty(); }
+    bool isAllowed() const { return right.isEmpty() || hasOtherRight(right); }
 };
 const SumKey byCategory{"BM", "L.BM", "MC", "L.MC"};
 const QString categories = " join BM_YPLB L on L.BM = Y.LB";
@@ -84,6 +85,8 @@ DocumentSums sumsOf(const IssuesAndReturns& is, const ReportRequest& asked) {
         sums.ratios = {{"XSMLL", "XSML", "SXJE"}};
     if (!is.groupings.isEmpty()) {
         const Grouping& grouping = groupingOf(asked);
+        if (!grouping.isAllowed()) // any more: the window still offers it
+            throw Failure(otherRefusal(grouping.right));
         if (grouping.name == "仓库" && !asked.isLimited("BMBM"))
             throw Failure("请选择[部门]！");
         sums.key = grouping.key;
@@ -112,7 +115,7 @@ QList<GridColumn> gridColumns(const IssuesAndReturns& is) {
 
 QStringList offered(QStringList names) {
     for (const Grouping& grouping : groupings)
-        if (!grouping.right.isEmpty() && !hasOtherRight(grouping.right))
+        if (!grouping.isAllowed())
             names.removeAll(grouping.name);
     return names;
 }

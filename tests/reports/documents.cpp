@@ -123,6 +123,20 @@ TEST_P(DocumentReports, EveryGroupingFindsItsDocuments) {
     EXPECT_THROW(salesSummary().rows({.period = {today, today}, .values = {{"Grouping", "仓库"}}}), Failure);
 }
 
+TEST_P(DocumentReports, WhoMaySeeSuppliersNoMoreGetsNoSumsByThem) {
+    run->becomeEmployee("0007", {}, {}, "'01'", "'SEE_GHS'");
+    const ReportDefinition report = purchaseSummary();
+    const auto refusal = [&] {
+        return refusalOf([&] {
+            report.rows({.period = {today, today}, .values = {{"Grouping", "供货商"}, {"BMBM", "01"}}});
+        });
+    };
+    EXPECT_EQ(refusal(), "");
+    run->execute("update BM_YG set QX_QT = '' where BM = '0007'");
+    FormDM->Renew(); // as the command does
+    EXPECT_TRUE(refusal().contains("供货商"));
+}
+
 TEST_P(DocumentReports, AnEndedPurchaseOrderIsWaitedForNoMore) {
     post("DHD", "1", today, {{"A1", 5, 50, 0, 0}});
     post("DHD", "2", today, {{"A1", 3, 30, 0, 0}});
