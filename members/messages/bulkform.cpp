@@ -55,8 +55,6 @@ QList<RecordGroup> recipientGroups() {
             .key = prefix + "*", .caption = kindNames[kind], .rows = {"DWLX = ? and QY_FLAG = 'T'", {type}}};
         if (kind == byBirthday)
             all.caption += QString("(提前%1天)").arg(birthdayLookAhead());
-        if (!hasOtherRight(kind == suppliers ? "SEE_GHS" : "HY_SEE"))
-            all.rows = {"1 = 0"};
         groups << all;
         for (RecordGroup place : placesOf(kind, type)) {
             place.key.prepend(prefix);
@@ -235,6 +233,8 @@ private:
         if (isOtherList)
             search_->setFields(PartnerSearchFields(searched));
         Condition where = tree_->condition();
+        if (!hasOtherRight(kind == suppliers ? "SEE_GHS" : "HY_SEE"))
+            where += {"1 = 0"};
         where += ofToday(kind, birthdaysAhead_);
         where += summary_;
         where += PartnerSearchCondition(search_->field(), search_->text(), {}, searched);
@@ -295,7 +295,7 @@ private:
     }
 
     void send() {
-        if (!Confirm(this, "您确信要发送短信吗?") || lacksText() ||
+        if (hasLostRight(this) || !Confirm(this, "您确信要发送短信吗?") || lacksText() ||
             WarnIf(this, recipients_->count() == 0, "请先填写[接收短信号码]!"))
             return;
         QStringList numbers;

@@ -13,6 +13,8 @@
 
 #include <QGroupBox>
 #include <QLineEdit>
+#include <QListWidget>
+#include <QPlainTextEdit>
 #include <QPushButton>
 #include <QTest>
 
@@ -130,6 +132,25 @@ TEST_F(Messages, GreetingsGoToWhoeverHasHisBirthdayNow) {
     EXPECT_EQ(column(shown, "MC"), "今天");
     FormDM->MainConnection->stopClock({today.addDays(1), QTime(8, 0)});
     EXPECT_TRUE(QTest::qWaitFor([&] { return column(shown, "MC") == "明天"; }));
+}
+
+TEST_F(Messages, WhoMaySendNoMoreSendsNothing) {
+    run.becomeEmployee("0007", "'FZ_SendSMS'");
+    const std::unique_ptr<QWidget> window(bulkMessageWindow(nullptr));
+    window->setProperty("menuRight", "FZ_SendSMS"); // as openWindow does
+    window->findChild<QPlainTextEdit*>("Memo1")->setPlainText("你好");
+    QString said;
+    messageBoxHook = [&](const QString& text, auto) {
+        said = text;
+        return QMessageBox::Yes;
+    };
+    for (const auto& [menus, sent] : {std::pair("'FZ_SendSMS'", true), {"'FZ_HY'", false}}) {
+        run.execute("update BM_YG set QX_CD = ? where BM = '0007'", {menus});
+        window->findChild<QListWidget*>("tv2")->addItem("13900000000");
+        const QString before = kept();
+        window->findChild<QPushButton*>("btSend")->click();
+        EXPECT_EQ(kept() != before, sent) << said.toStdString();
+    }
 }
 
 TEST_F(Messages, WhoHasBoughtADrugIsKnownByWhatWasSold) {
