@@ -368,22 +368,45 @@ QList<StockQuestion> GoodsReceipt::questionsAboutUnpriced() const {
             {priceQuestion(unpriced.names, "还没有售价，前台将按0元销售"), unpriced.first}};
 }
 
-// Who sees no prices can't notice that the order has been corrected since he copied it.
+// Who sees no prices can't notice that the order has been corrected since he copied it, nor that he takes in
+// at one price, or free, what the order has at another.
 StockQuestion GoodsReceipt::questionAboutOrderedPrices() const {
     if (hasOtherRight("SEE_CB"))
         return {{}, -1};
     Database& database = *FormDM->MainConnection;
-    const Dataset delivered = tracedToOrders(database, lines),
-                  ordered = originalLines(database, "DHD", delivered);
+    const Dataset delivered = tracedToOrders(database, lines);
+    Dataset ordered = Dataset::ofTable("DHD_MX");
+    for (const QString& order : sourcesBehind(database, sources, "DHD")) {
+        Dataset own;
+        own.open(database, ordered.table(), "ID = ?", {order}, "XH");
+        ordered.addStored(own);
+    }
+    const auto atPrice = [](const RowView& line) { return keyText({line.value("YPBM"), line.number("DJ")}); };
+    QHash<QString, double> open;
+    for (int i = 0; i < ordered.count(); ++i)
+        open[atPrice(ordered.at(i))] += ordered.at(i).number("WDSL");
+    for (int i = 0; i < delivered.count(); ++i)
+        open[atPrice(delivered.at(i))] -= delivered.at(i).number("SL");
+    QSet<QString> lacking;
+    for (int i = 0; i < ordered.count(); ++i)
+        if (snapped(open[atPrice(ordered.at(i))]) > 0)
+            lacking << ordered.at(i).text("YPBM");
     Concerned others;
+    Amends by = Amends::Unknown;
     for (int i = 0; i < lines.count(); ++i) {
         const RowView line = delivered.at(i),
                       known = ordered.find({{"ID", line.value("LYID")}, {"XH", line.value("LYXH")}});
-        if (known && line.text("LYLX") == "DHD" && known.value("YPBM") == line.value("YPBM") &&
-            known.number("DJ") != line.number("DJ"))
-            others.add(line, i);
+        if (!known || line.text("LYLX") != "DHD" || known.value("YPBM") != line.value("YPBM"))
+            continue;
+        const bool isCorrected = known.number("DJ") != line.number("DJ"),
+                   takesOthers = snapped(open[atPrice(line)]) < 0 && lacking.contains(known.text("YPBM"));
+        if (!isCorrected && !takesOthers)
+            continue;
+        if (others.names.isEmpty() && !isCorrected)
+            by = Amends::Quantity;
+        others.add(line, i);
     }
-    return {priceQuestion(others.names, "的进价与订货单中的不同"), others.first};
+    return {priceQuestion(others.names, "的进价与订货单中的不同"), others.first, by};
 }
 
 // What was rejected lies there, too, and is easily typed in again.
@@ -428,7 +451,7 @@ bool GoodsReceipt::ask(Posting posting, Asker& asker) {
         if (question.text.isEmpty() || asker.confirm(question.text))
             continue;
         goToLine(question.line);
-        continuesAt = question.by == Amends::Price ? typedPrice() : "YPBM"; // selling prices may be hidden
+        continuesAt = question.by == Amends::Unknown ? "YPBM" : amended(question.by); // prices may be hidden
         return false;
     }
     if (!acceptsOtherBatches(asker) || !acceptExcess(asker, accepted, sourcesOf("YSD"), lines) ||

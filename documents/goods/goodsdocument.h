@@ -148,12 +148,12 @@ protected:
     virtual QList<StockMove> headerMoves() const { return {}; }
     virtual QList<StockMove> stockMoves(const RowView& /*line*/) const { return {}; }
     virtual QString actionName(Posting posting) const { return actionText(posting); } // in refusals
+    QString amended(Amends by) const; // the cell where a declined line goes on
 
     LinePlaces places_; // where lines name their own storehouses
     LineBatches batches_;
 
 private:
-    QString amended(Amends by) const; // the cell
     void enterScannedPrice(const Row& line, const QString& text, Asker& asker);
     bool isCode(const QString& text) const;
     // Nothing while it is out of order, which is told once: the user types the batches then.

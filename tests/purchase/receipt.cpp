@@ -138,6 +138,49 @@ TEST_P(Receipt, WhoSeesNoPricesHearsThatTheOrdersHaveChanged) {
     EXPECT_TRUE(isAsked("YSD", "YSD")) << "it was accepted on its way";
 }
 
+TEST_P(Receipt, WhoSeesNoPricesHearsThatGoodsComeAtThoseOfAnotherLine) {
+    run->execute("insert into DHD_ZB (ID, SH, DWBM, DWMC) values ('order', 'T', '10002', '华康医药')");
+    run->execute("insert into DHD_MX (ID, XH, YPBM, YPMC, CB, SL, WDSL, DJ, DJ_HS, JE, HJ) values "
+                 "('order', 1, 'A1', '阿莫西林胶囊', 'A', 2, 2, 0, 0, 0, 0), "
+                 "('order', 2, 'A1', '阿莫西林胶囊', 'A', 10, 10, 27, 27, 270, 270)");
+    run->becomeEmployee("0100", "'CG_RKD'", "'RKD1''RKD2''RKD6'");
+    struct Case {
+        QList<double> quantities; // of the free line and the other; 0: it is deleted
+        double typedBesides;
+        bool isAsked;
+    };
+    for (const Case& each : {Case{{2, 10}, 0, false},
+                             {{2, 6}, 4, false},
+                             {{2, 5}, 0, false},
+                             {{2, 11}, 0, false},
+                             {{12, 0}, 0, true},
+                             {{0, 12}, 0, true},
+                             {{6, 6}, 0, true},
+                             {{0, 10}, 2, true}}) {
+        GoodsReceipt receipt;
+        receipt.startNew();
+        receipt.copyDocument(receipt.terms.sources[0], "order");
+        ASSERT_EQ(receipt.lines.count(), 2);
+        for (int i = 1; i >= 0; --i)
+            if (each.quantities[i] == 0)
+                receipt.removeLine(receipt.lines.at(i));
+            else
+                type(receipt, receipt.lines.at(i), "SL", QString::number(each.quantities[i]));
+        if (each.typedBesides > 0) {
+            receipt.enterDrug("A1", DrugEntry::Scanned, asker);
+            type(receipt, receipt.lines.current(), "SL", QString::number(each.typedBesides));
+        }
+        asker.questions.clear();
+        asker.yes = false;
+        receipt.ask(Posting::Audit, asker);
+        const bool isAsked =
+            asker.questions.contains("[阿莫西林胶囊]的进价与订货单中的不同，您确信要继续吗？");
+        EXPECT_EQ(isAsked, each.isAsked) << each.quantities[0] << " " << each.quantities[1];
+        EXPECT_EQ(receipt.continuesAt == "SL", each.isAsked);
+        asker.yes = true;
+    }
+}
+
 TEST_P(Receipt, AWorkbookWithoutRetailPricesGivesNothingAway) {
     GoodsReceipt receipt;
     fill(receipt, "A1", "B1", 1, 8);
