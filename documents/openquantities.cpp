@@ -68,24 +68,31 @@ QList<QVariantList> originalKeys(const QString& original, const Dataset& returne
 }
 
 // What was copied from an order belongs to that one, and first to the same line: another may cost less, or
-// nothing. Of an order that hasn't come from its store yet, nothing belongs to others.
-void deliverCopied(Dataset& lines, const Dataset& delivered, QMap<QString, double>& quantities,
-                   const Ordered& ordered, bool takesBack) {
+// nothing. Of an order that hasn't come from its store yet, nothing belongs to others. What lies beside that,
+// as another batch, belongs first to a line at its price.
+void deliverEach(Dataset& lines, const Dataset& delivered, QMap<QString, double>& quantities,
+                 const Ordered& ordered, bool takesBack) {
     const QHash<QString, QList<Row>> ofDrugs = linesByDrug(lines);
     const QHash<QString, Row> orders = rowsByKey(lines, "ID");
-    for (int i = 0; i < delivered.count(); ++i) {
-        const RowView copy = delivered.at(i);
-        if (copy.text("LYLX") + "_MX" != ordered.lines)
-            continue;
-        QList<Row> own = ofDrugs.value(copy.text("YPBM"));
-        own.removeIf([&](const Row& line) { return line.value("ID") != copy.value("LYID"); });
-        std::ranges::stable_partition(
-            own, [&](const Row& line) { return line.value("XH") == copy.value("LYXH"); });
-        double& left = quantities[copy.text("YPBM")];
-        const double share = std::max(0.0, std::min(copy.number("SL"), left));
-        const bool isHere = orders.contains(keyText({copy.value("LYID")}));
-        left = snapped(left - share + (isHere ? deliver(own, share, ordered, takesBack) : 0));
-    }
+    for (const bool areCopied : {true, false})
+        for (int i = 0; i < delivered.count(); ++i) {
+            const RowView line = delivered.at(i);
+            if ((line.text("LYLX") + "_MX" == ordered.lines) != areCopied)
+                continue;
+            QList<Row> own = ofDrugs.value(line.text("YPBM"));
+            if (areCopied)
+                own.removeIf([&](const Row& other) { return other.value("ID") != line.value("LYID"); });
+            else if (takesBack)
+                std::ranges::reverse(own);
+            std::ranges::stable_partition(own, [&](const Row& other) {
+                return areCopied ? other.value("XH") == line.value("LYXH")
+                                 : other.number("DJ") == line.number("DJ");
+            });
+            double& left = quantities[line.text("YPBM")];
+            const double share = std::max(0.0, std::min(line.number("SL"), left));
+            const bool isHere = !areCopied || orders.contains(keyText({line.value("LYID")}));
+            left = snapped(left - share + (isHere ? deliver(own, share, ordered, takesBack) : 0));
+        }
 }
 
 // What is delivered of each drug beyond what the lines lack.
@@ -153,8 +160,8 @@ Dataset deliverOrdered(const Booking& booking, const Ordered& ordered, const QSt
         lines.addStored(own);
     }
     QMap<QString, double> quantities = quantitiesOf(delivered);
-    deliverCopied(lines, tracedToOrders(booking.database(), delivered), quantities, ordered,
-                  !booking.isAudit());
+    deliverEach(lines, tracedToOrders(booking.database(), delivered), quantities, ordered,
+                !booking.isAudit());
     const QHash<QString, QList<Row>> ofDrugs = linesByDrug(lines);
     for (const auto& [drug, quantity] : quantities.asKeyValueRange()) {
         QList<Row> own = ofDrugs.value(drug);
@@ -173,7 +180,7 @@ Dataset earlierDeliveries(Database& database, const QString& kind, const QString
         QString(
             "with recursive B (DJLX, DJID) as (select DJLX, DJID from GG_DJLY where LYLX = ? and LYID = ? "
             "union select L.DJLX, L.DJID from GG_DJLY L join B on L.LYLX = B.DJLX and L.LYID = B.DJID) "
-            "select M.YPBM, M.SL, M.LYLX, M.LYID, M.LYXH from %1_ZB Z join %1_MX M on M.ID = Z.ID "
+            "select M.YPBM, M.SL, M.DJ, M.LYLX, M.LYID, M.LYXH from %1_ZB Z join %1_MX M on M.ID = Z.ID "
             "where Z.SH = 'T' and Z.ID in (select DJID from B where DJLX = '%1')")
             .arg(kind),
         {kind == "XSD" ? "XDD" : "DHD", order}, kind + "_MX");

@@ -216,15 +216,23 @@ void PurchaseDocument::takeDrug(const RowView& drug, DrugEntry entry, Asker&) {
     recalculateTotals();
 }
 
-// The same drug beside it, perhaps as another batch, came with what the line was copied from, too.
+// The same drug beside it, perhaps as another batch, came with what the line was copied from, too. Another
+// copied line of it speaks for both: this one may have been a gift that didn't come.
 void PurchaseDocument::handOverSource(const Row& line) {
-    const bool isCopied = terms.buys && !isAudited() && line && line.has("LYID") && !line.isEmpty("LYID");
-    for (int i = 0; i < lines.count() && isCopied; ++i)
-        if (const Row other = lines.at(i);
-            other.isEmpty("LYID") && other.value("YPBM") == line.value("YPBM")) {
-            tie(other, line.text("LYLX"), line.text("LYID"), line.integer("LYXH"));
-            break;
-        }
+    if (!terms.buys || isAudited() || !line || !line.has("LYID") || line.isEmpty("LYID"))
+        return;
+    Row beside;
+    for (int i = lines.count() - 1; i >= 0; --i) {
+        const Row other = lines.at(i);
+        if (other == line || other.value("YPBM") != line.value("YPBM"))
+            continue;
+        if (other.value("LYLX") == line.value("LYLX") && other.value("LYID") == line.value("LYID"))
+            return;
+        if (other.isEmpty("LYID"))
+            beside = other;
+    }
+    if (beside)
+        tie(beside, line.text("LYLX"), line.text("LYID"), line.integer("LYXH"));
 }
 
 void PurchaseDocument::removeLine(const Row& line) {

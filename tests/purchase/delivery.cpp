@@ -197,6 +197,39 @@ TEST_P(Delivery, WhatIsOwedOfAnOrderIsThatLineWhoseGoodsAreMissing) {
     EXPECT_EQ(run->value(open + " desc").toDouble(), 5);
 }
 
+TEST_P(Delivery, AGiftStaysToComeWhateverBatchesTheRestCameIn) {
+    for (const int gift : {0, 1}) // on the order's first line, and on the second
+        for (const bool isTakenOffLate : {false, true}) {
+            PurchaseOrder order;
+            begin(order);
+            for (int i = 0; i < 2; ++i)
+                type(order, add(order, "M1", i == gift ? "2" : "10"), "DJ", i == gift ? "0" : "27");
+            ASSERT_EQ(audit(order), "");
+            GoodsReceipt receipt;
+            begin(receipt);
+            copy(receipt, order);
+            type(receipt, receipt.lines.at(1 - gift), "SL", "6");
+            if (!isTakenOffLate)
+                receipt.removeLine(receipt.lines.at(gift));
+            add(receipt, "M1", "4");
+            if (isTakenOffLate)
+                receipt.removeLine(receipt.lines.at(gift));
+            EXPECT_EQ(receipt.head().number("ZJE"), 270);
+            const auto open = [&](const char* price) {
+                return run
+                    ->value("select WDSL from DHD_MX where ID = ? and DJ = " + QString(price),
+                            {order.number()})
+                    .toDouble();
+            };
+            ASSERT_EQ(audit(receipt), "");
+            EXPECT_EQ(open("0"), 2) << gift << isTakenOffLate;
+            EXPECT_EQ(open("27"), 0) << gift << isTakenOffLate;
+            ASSERT_EQ(unaudit(receipt), "");
+            EXPECT_EQ(open("0"), 2) << gift << isTakenOffLate;
+            EXPECT_EQ(open("27"), 10) << gift << isTakenOffLate;
+        }
+}
+
 TEST_P(Delivery, EveryBatchOfAnOrderedDrugCostsWhatWasAgreed) {
     PurchaseOrder order;
     begin(order);
