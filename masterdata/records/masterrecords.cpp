@@ -119,6 +119,8 @@ void DrugRecord::opened() {
 
 void DrugRecord::copied() {
     clear(head(), {"TM", "ID", "SKBM", "YBBM", "GZJ", "CBJJ", "GHSBM", "GHSMC"});
+    if (!maySee(head().column("JJ"))) // nor can he correct it, and deliveries would be owed at it
+        clear(head(), {"JJ"});
     const QString chosen = head().text("YSSX");
     takeUsualClass();
     if (!chosen.isEmpty())

@@ -156,6 +156,22 @@ TEST_P(Records, AnotherTaxRateLeavesWhatWasLastPaid) {
     EXPECT_EQ(drug.head().number("GZJ"), 100);
 }
 
+TEST_P(Records, ACopiedDrugHasNoPriceThatItsUserCannotSee) {
+    DrugRecord drug;
+    newDrug(drug, "地高辛片");
+    drug.head().set("JJ", 5);
+    drug.save();
+    const auto copiedPrice = [code = drug.head().text("BM")] {
+        DrugRecord copy;
+        copy.open(code);
+        copy.copy();
+        return copy.head().number("JJ");
+    };
+    EXPECT_EQ(copiedPrice(), 5);
+    run->becomeEmployee("0100", "'ZL_YP'");
+    EXPECT_EQ(copiedPrice(), 0);
+}
+
 TEST_P(Records, NobodyEntersADrugTwiceByAccident) {
     DrugRecord other, drug;
     newDrug(other, "奎尼丁");
