@@ -2,6 +2,7 @@
 
 #include "core/rules/context.h"
 #include "core/rules/documentkinds.h"
+#include "core/rules/rights.h"
 #include "core/rules/rounding.h"
 #include "documents/goods/sellingprices.h"
 #include "documents/lockedrows.h"
@@ -240,11 +241,13 @@ void PurchaseDocument::removeLine(const Row& line) {
     GoodsDocument::removeLine(line);
 }
 
-// What was ordered may come in several batches, and all of them cost what was agreed.
+// What was ordered may come in several batches, and all of them cost what was agreed. Who sees no prices
+// can't type what the first one cost, either, which somebody else has typed or a workbook has brought.
 bool PurchaseDocument::priceAsCopied(const Row& line) {
+    const bool isHidden = !maySee(line.column("DJ"));
     for (int i = 0; i < lines.count(); ++i)
         if (const RowView copied = lines.at(i); copied.value("YPBM") == line.value("YPBM") &&
-                                                !copied.isEmpty("LYID") &&
+                                                (!copied.isEmpty("LYID") || (isHidden && copied != line)) &&
                                                 (copied.number("DJ") > 0 || copied.number("JE") > 0)) {
             line.copyFrom(copied, {"YJ", "YJ_HS", "ZK", "DJ", "DJ_HS", "RT"});
             refuse(CalcPurchaseLineAmounts("SL", line, lineRules()));

@@ -87,7 +87,7 @@ private:
     Dataset readScope();
     void readSupplier(); // by his code, and nothing else that follows from him
     void priceImported(const Row& line, const RowView& drug);
-    bool priceAsCopied(const Row& line);  // false: no copied line has its drug
+    bool priceAsCopied(const Row& line);  // false: no other line tells what its drug costs
     void handOverSource(const Row& line); // before it goes, or gets another drug
     // Part of a copied line costs its part of what that did, unless it has got another price.
     void takeShare(const Row& line, const RowView& original) const;

@@ -181,6 +181,24 @@ TEST_P(Receipt, WhoSeesNoPricesHearsThatGoodsComeAtThoseOfAnotherLine) {
     }
 }
 
+TEST_P(Receipt, WhoSeesNoPricesTakesInASecondBatchAtThatOfTheFirst) {
+    GoodsReceipt receipt;
+    fill(receipt, "A1", "B1", 6, 5.5);
+    const auto priceOf = [&](const QString& drug, DrugEntry entry) {
+        receipt.enterDrug(drug, entry, asker);
+        return receipt.lines.current().number("DJ");
+    };
+    const double usual = priceOf("A1", DrugEntry::Scanned);
+    EXPECT_NE(usual, 5.5) << "he types what it costs";
+    receipt.removeLine(receipt.lines.current());
+    run->becomeEmployee("0100", "'CG_RKD'", "'RKD1''RKD6'");
+    EXPECT_EQ(priceOf("A1", DrugEntry::Scanned), 5.5);
+    receipt.removeLine(receipt.lines.current());
+    receipt.lines.setCurrent(receipt.lines.at(0));
+    EXPECT_NE(priceOf("A2", DrugEntry::Picked), 5.5);
+    EXPECT_EQ(priceOf("A1", DrugEntry::Picked), usual) << "not that of the drug that stood there";
+}
+
 TEST_P(Receipt, AWorkbookWithoutRetailPricesGivesNothingAway) {
     GoodsReceipt receipt;
     fill(receipt, "A1", "B1", 1, 8);
