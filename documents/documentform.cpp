@@ -594,7 +594,9 @@ void DocumentForm::post(Posting posting) {
         posted = document_->post(posting, asker());
     });
     if (!posted) {
-        const QString next = std::exchange(document_->continuesAt, {});
+        QString next = std::exchange(document_->continuesAt, {});
+        if (grid_ && !grid_->caption(next).isEmpty() && !grid_->isShown(next)) // not everybody sees prices
+            next = layout_.firstCell;
         if (!next.isEmpty())
             forgetRefusal(); // it knows better where to go on than its text
         if (grid_ && !next.isEmpty())

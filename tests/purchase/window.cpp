@@ -196,6 +196,23 @@ TEST_P(ReceiptWindow, TemperaturesLeadToTheGoods) {
     EXPECT_EQ(note->document().lines.at(0).number("DHWD"), 7);
 }
 
+TEST_P(ReceiptWindow, NoToAPriceThatIsHiddenLeadsToTheDrug) {
+    run->execute("update BM_YP set JJ = 0, GZJ = 0");
+    run->becomeEmployee("0100", "'CG_RKD'", "'RKD1''RKD2''RKD6'");
+    press(Qt::Key_A, Qt::AltModifier);
+    GoodsDocument& receipt = form->document();
+    receipt.enterPartner("10002", false, asker);
+    receipt.enter("JSFSBM", "01", asker);
+    receipt.enterDrug("A1", DrugEntry::Picked, asker);
+    receipt.enter(receipt.lines.at(0), "SCPH", "B1", asker);
+    receipt.lines.at(0).set("YXQZ", FormDM->BusinessDate.addYears(1));
+    auto* grid = form->findChild<DataGrid*>();
+    grid->focusCell("SL");
+    press(Qt::Key_T, Qt::AltModifier);
+    EXPECT_TRUE(lastSaid().contains("没有进价"));
+    EXPECT_EQ(grid->currentField(), "YPBM");
+}
+
 TEST_P(ReceiptWindow, ATooHighAcceptedQuantityIsWhatIsTypedNext) {
     auto* acceptance = new ArrivalForm(acceptanceKind);
     show(acceptance);
