@@ -123,7 +123,7 @@ void SalesReturn::renewLines() {
     SalesDocument::renewLines();
     for (int i = 0; i < lines.count(); ++i) // the same batch may cost another shop more
         if (const Row line = lines.at(i); line.isEmpty("LYID") && !line.isEmpty("SCPH")) {
-            line.set("CBJJ", GetDrugPrice("JJ", line.text("YPBM")));
+            line.set("CBJJ", GetDrugCost(line.text("YPBM")));
             enterBatch(line, line.text("SCPH"));
         }
     repriceLines();
@@ -272,7 +272,7 @@ void SalesReturn::takeDrug(const RowView& drug, DrugEntry entry, Asker& asker) {
         keepAll(lines.current());
     const Row line = lineFor(entry);
     beginLine(line, drug);
-    line.set("CBJJ", drug.value("JJ"));
+    line.set("CBJJ", GetDrugCost(drug.text("BM")));
     places_.complete(line);
     priceLine(line);
     recalculateTotals();

@@ -101,7 +101,7 @@ bool SimpleStockDocument::costsAsProposed(const RowView& line) const {
                               {"YPBM", "SCPH"});
     stock.setFilter(
         [price](const RowView& row) { return row.number("KCSL") > 0 && row.number("CBJJ") == price; });
-    return !stock.isEmpty() || price == GetDrugPrice("JJ", line.text("YPBM"));
+    return !stock.isEmpty() || price == GetDrugCost(line.text("YPBM"));
 }
 
 // --- lines
@@ -193,7 +193,7 @@ Document::Entry SimpleStockDocument::enterQuantity(const Row& line, const QStrin
             takeBatch(target, share.batch);
         } else { // more than there is: the user has to name a batch
             target.set("SCPH", "");
-            target.set("DJ", GetDrugPrice("JJ", target.text("YPBM")));
+            target.set("DJ", GetDrugCost(target.text("YPBM")));
         }
         calculateAmount(target);
     };

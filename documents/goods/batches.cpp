@@ -51,19 +51,19 @@ double available(const RowView& stock, bool ownOnly) {
 static double knownCost(const RowView& stock) {
     const double cost = stock.number("CBJJ"), quantity = stock.number("KCSL");
     if (quantity <= 0 && (stock.number("JRSL") > 0 || stock.number("JCSL") < 0)) // loans have none
-        return GetDrugPrice("JJ", stock.text("YPBM"));
+        return GetDrugCost(stock.text("YPBM"));
     if (cost != 0 || quantity >= 0)
         return cost;
     // A batch that was sold before it was delivered has no average yet. Afterwards its value also holds what
     // the delivery cost more or less than was thought.
     return stock.isEmpty("RKRQ") ? averageCost(stock.number("KCJE"), quantity)
-                                 : GetDrugPrice("JJ", stock.text("YPBM"));
+                                 : GetDrugCost(stock.text("YPBM"));
 }
 
 double costOf(const RowView& stock, const QString& drug, bool orPrice) {
     const double cost = stock ? knownCost(stock) : 0;
     const bool isKnown = cost != 0 || (stock && stock.number("KCSL") > 0);
-    return isKnown || !orPrice ? cost : GetDrugPrice("JJ", drug);
+    return isKnown || !orPrice ? cost : GetDrugCost(drug);
 }
 
 bool offerBatches(Dataset& batches, Asker& asker) {

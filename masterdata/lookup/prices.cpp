@@ -66,6 +66,16 @@ double GetDrugPrice(const QString& column, const QString& drug) {
         .toDouble();
 }
 
+double GetDrugCost(const QString& drug) {
+    const double price = GetDrugPrice("JJ", drug);
+    if (price != 0)
+        return price;
+    // The least of them, as stores may have got it at a higher price.
+    return FormDM->MainConnection
+        ->value("select min(CBJJ) from KC_KCDTB where YPBM = ? and KCSL > 0 and CBJJ > 0", {drug})
+        .toDouble();
+}
+
 double GetDeptDrugPrice(const QString& department, const QString& drug, const QString& column) {
     return FormDM->MainConnection
         ->value("select " + priceColumn("YP_Price", column) + " from YP_Price where BMBM = ? and YPBM = ?",

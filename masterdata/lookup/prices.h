@@ -17,6 +17,9 @@ void followTaxRate(const Row& drug); // what was last paid for it stays the same
 
 // Prices by their column (LSJ, HYJ, P1 …); 0 when there is none.
 double GetDrugPrice(const QString& column, const QString& drug);
+// What a drug costs of which no batch says so: its purchase price or, while nobody has bought any, what the
+// stock has cost that was there from the start.
+double GetDrugCost(const QString& drug);
 double GetDeptDrugPrice(const QString& department, const QString& drug, const QString& column);
 // The department's own, else the drug's.
 double GetSellingPrice(const QString& department, const QString& drug, const QString& column);

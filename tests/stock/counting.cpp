@@ -135,6 +135,19 @@ TEST_P(Counting, ABatchThatWasSoldBeforeItsDeliveryIsCountedAtWhatItCost) {
     EXPECT_EQ(stock("A1", "B2").number("CBJJ"), 3.1);
 }
 
+TEST_P(Counting, WhatIsFoundBeforeTheFirstDeliveryCostsWhatTheStockHasCost) {
+    stockTwoBatches();
+    run->execute("update BM_YP set JJ = 0");
+    Stocktaking count;
+    count.startNew();
+    count.generateFromBook({});
+    type(count, count.lines.at(0), "SCPH", "B9");
+    type(count, count.lines.at(0), "YXQZ", "2030-01-01");
+    type(count, count.lines.at(0), "SPSL", "2");
+    ASSERT_EQ(audit(count), "");
+    EXPECT_EQ(stock("A1", "B9").number("KCJE"), 6);
+}
+
 TEST_P(Counting, WhatWouldBeLostOrCountedTwiceIsAskedAbout) {
     stockTwoBatches();
     run->execute("insert into BM_CK (BM, MC, BMBM, QY_FLAG) values ('0102', '小库', '01', 'T')");
