@@ -34,6 +34,8 @@ public:
 
 protected:
     bool eventFilter(QObject* watched, QEvent* event) override {
+        if (event->type() == QEvent::MouseButtonPress)
+            forget(); // the hand has left the keyboard
         if (event->type() != QEvent::KeyPress || !watched->isWindowType())
             return false;
         const bool isCommand = qobject_cast<QMenu*>(QApplication::activePopupWidget());

@@ -790,4 +790,27 @@ TEST_F(UiProgram, TextAnswersNoQuestionAndALetterDoesAtOnce) {
     EXPECT_FALSE(ask("abc", "ny")) << "begun before";
 }
 
+TEST_F(UiProgram, TheFirstEnterClosesAMessageAboutWhatWasLeftByAClick) {
+    messageBoxHook = nullptr;
+    watchTyping();
+    QLineEdit name;
+    show(name);
+    for (const bool byClick : {true, false}) { // else it may be a scanner's
+        for (const char key : {'6', '9', '0', '1'})
+            QTest::keyClick(name.windowHandle(), key);
+        if (byClick)
+            QTest::mouseClick(name.windowHandle(), Qt::LeftButton, {}, QPoint(5, 5));
+        bool isClosed = false;
+        QTimer::singleShot(0, [&] {
+            auto* box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget());
+            QAbstractButton* ok = box->button(QMessageBox::Ok);
+            QTest::keyClick(ok, Qt::Key_Return);
+            isClosed = !box->isVisible();
+            QTest::keyClick(ok, Qt::Key_Return);
+        });
+        MsgBox(nullptr, "!");
+        EXPECT_EQ(isClosed, byClick);
+    }
+}
+
 } // namespace
