@@ -47,7 +47,7 @@ static Report reportOf(const QualityPrint& print) {
 }
 
 bool isFilledByHand(const Column& column) {
-    static const QRegularExpression signerOrReading("[人员师]$|意见$|^[上下]午");
+    static const QRegularExpression signerOrReading("[人员师]$|意见$|签字日期$|^[上下]午");
     const bool isTick = column.width == 1;
     return isTick || column.caption.contains(signerOrReading);
 }

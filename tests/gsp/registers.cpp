@@ -859,7 +859,8 @@ TEST_P(Registers, APaperNamesThePartnersOfTheRowsThatItShows) {
 }
 
 TEST_P(Registers, WhatIsWrittenOnThePaperHasItsColumn) {
-    for (const auto& [caption, byHand] : {std::pair("复核人", true), {"处理意见", true}, {"备注", false}})
+    for (const auto& [caption, byHand] :
+         {std::pair("复核人", true), {"处理意见", true}, {"业务部门|签字日期", true}, {"备注", false}})
         EXPECT_EQ(isFilledByHand({"X", FieldType::Text, 20, caption}), byHand) << caption;
 }
 
