@@ -286,6 +286,10 @@ void QualityRecord::batchFollows(const QString& field) {
         known.removeOne(kind.drug.quantity);
     if (const bool isKnown = describeBatch(head(), known); isKnown || field != kind.department)
         noteDescribed(isKnown);
+    if (kind.drug.fetchedBack && !hasOwnQuantity_) {
+        const double returned = snapped(head().number("XSSL") - head().number("WZHSL"));
+        head().set(kind.drug.quantity, returned > 0 ? returned : 1);
+    }
 }
 
 void QualityRecord::noteDescribed(bool isKnown) {

@@ -39,8 +39,9 @@ struct BoxGroup {
 struct DrugCopy {
     QStringList fields;
     QString quantity = {};
-    bool inStock = false;   // only those that the record's department has, with a batch where they have one
-    QStringList batch = {}; // fields that follow from the batch in its box SCPH, see describeBatch
+    bool inStock = false;     // only those that the record's department has, with a batch where they have one
+    QStringList batch = {};   // fields that follow from the batch in its box SCPH, see describeBatch
+    bool fetchedBack = false; // the quantity is what has come back of the batch's sales, once anything has
 };
 
 // What a record takes over from the partner in its box DWBM.

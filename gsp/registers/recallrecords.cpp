@@ -47,6 +47,7 @@ static const QualityRecordKind recall = recallRecord("YPZHJL", "药品召回记�
 static const QualityRecordKind retrieval = [] {
     QualityRecordKind kind = recallRecord("YPZHJL2", "药品追回记录", "DWMC");
     kind.drug.batch.removeOne("SL"); // what is in stock hasn't been fetched back
+    kind.drug.fetchedBack = true;
     return kind;
 }();
 const QualityListKind recalls = recallList("YPZHJL", "药品召回记录", "ZHQY", recall);

@@ -1083,6 +1083,30 @@ TEST_P(Registers, WhatIsOnTheShelfWasNeitherFetchedBackNorDestroyed) {
     }
 }
 
+TEST_P(Registers, WhatBuyersBroughtBackHasBeenFetchedBack) {
+    run->execute("insert into BM_YP (BM, MC) values ('A1', '阿莫西林')");
+    run->execute("insert into XSD_ZB (ID, RQ, BMBM, DWMC, SH) values ('1', '2026-06-01', '01', '诊所', 'T')");
+    run->execute("insert into XSD_MX (ID, XH, YPBM, SCPH, SL) values ('1', 1, 'A1', 'B1', 3), "
+                 "('1', 2, 'A1', 'B2', 5)");
+    run->execute("insert into XTD_ZB (ID, RQ, BMBM, SH) values ('2', '2026-06-09', '01', 'T')");
+    run->execute("insert into XTD_MX (ID, XH, YPBM, SCPH, SL) values ('2', 1, 'A1', 'B1', 2)");
+    QualityRecord record(*retrievals.record);
+    record.create();
+    const Row head = record.head();
+    head.set("BMBM", "01");
+    record.takeDrug(record.findDrugs("A1", true).at(0));
+    const auto known = [&](const char* batch) {
+        head.set("SCPH", batch);
+        record.changed("SCPH");
+        return QList<double>{head.number("XSSL"), head.number("SL"), head.number("WZHSL")};
+    };
+    EXPECT_EQ(known("B1"), QList<double>({3, 2, 1}));
+    EXPECT_EQ(known("B2"), QList<double>({5, 1, 5})) << "none of it, so far";
+    head.set("SL", 4);
+    record.changed("SL");
+    EXPECT_EQ(known("B1"), QList<double>({3, 4, 1})) << "it was counted";
+}
+
 TEST_P(Registers, ASuppliersPeopleAreFoundAndApproved) {
     run->execute("insert into BM_WLDW (BM, MC, JP, DWLX) values ('S1', '华东医药', 'HDYY', 1), "
                  "('S2', '康健医药', 'KJYY', 1)");
