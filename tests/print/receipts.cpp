@@ -113,12 +113,13 @@ TEST_F(Receipts, TheTillNamesWhatIsStillOpenAndLeavesOutWhatThereIsNot) {
             const auto printed = [&](double open, double points) {
                 report.header.at(0).set("WJS", open);
                 report.header.at(0).set("BCJF", points);
-                return receiptOf(formats.text(name), report).lines.filter(QRegularExpression("未结算|积分"));
+                report.header.at(0).set("CZJE", points); // what went off the card, or back
+                return receiptOf(formats.text(name), report)
+                    .lines.filter(QRegularExpression("未结算|积分|卡内余额"));
             };
-            const QStringList both = printed(15.22, 8);
-            ASSERT_EQ(both.size(), 2) << name.toStdString();
-            EXPECT_TRUE(both[0].startsWith("未结算：") && both[0].endsWith(" 15.22"))
-                << both[0].toStdString();
+            const QStringList all = printed(15.22, 8);
+            ASSERT_EQ(all.size(), 3) << name.toStdString();
+            EXPECT_TRUE(all[0].startsWith("未结算：") && all[0].endsWith(" 15.22")) << all[0].toStdString();
             EXPECT_EQ(printed(0, 0), QStringList()) << name.toStdString();
         }
     }
