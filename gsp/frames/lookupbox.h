@@ -13,6 +13,7 @@ public:
     explicit LookUpBox(LookUp lookUp);
 
     QString code(); // of what is being typed, too: toolbars and hot keys don't take the focus
+    QString name() const { return found_.name; }
 
 private:
     void finishEntry();

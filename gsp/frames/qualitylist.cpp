@@ -548,8 +548,12 @@ QualityList::Heading QualityList::heading() const {
     if (tree_ && !tree_->group().isEmpty())
         about.name(kind_.allGroups, tree_->currentItem()->text(0));
     for (const Filter& filter : filters_) {
-        const auto* list = qobject_cast<QComboBox*>(filter.box);
-        about.name(plainCaption(filter.is.caption), list ? list->currentText().trimmed() : filter.value());
+        QString text = filter.value();
+        if (const auto* list = qobject_cast<QComboBox*>(filter.box))
+            text = list->currentText().trimmed();
+        else if (const auto* found = dynamic_cast<LookUpBox*>(filter.box))
+            text = found->name();
+        about.name(plainCaption(filter.is.caption), text);
     }
     about.name("条件", asked_.text);
     return about;

@@ -331,6 +331,12 @@ TEST_P(Registers, AWorkbookSaysWhatItsRowsWereSearchedBy) {
     type(approvals, "Edit_FilterContent", "惠民");
     EXPECT_EQ(headingOf(approvals), "过滤:惠民");
 
+    run->execute("insert into BM_YP (BM, MC) values ('A1', '阿莫西林')");
+    QualityList supplied(suppliedDrugs);
+    type(supplied, "Edit_YPBM", "A1");
+    press(supplied, "tbHZ");
+    EXPECT_EQ(headingOf(supplied), "品种:阿莫西林");
+
     run->execute(
         "insert into BM_BM (BM, MC, FL, CC, QY_FLAG, LX) values ('02', '分店', '*', 0, 'T', '门店')");
     run->becomeEmployee("0007", {}, {}, "'02'");
