@@ -105,6 +105,15 @@ TEST_F(Receipts, ALineCanDependOnAnAmount) {
     EXPECT_EQ(receiptOf("[Data]\nCount=1\nD1={{#SL}}数量{{SL}}\n", report).lines, QStringList{"数量1050.00"});
 }
 
+TEST_F(Receipts, AMemberReadsWhatHeHasLeft) {
+    for (const auto& [code, left] : {std::pair("CZD", "卡内余额："), {"DFD", "剩余积分："}}) {
+        const PrintFormats formats("DJ", code);
+        for (const QString& name : formats.names().filter(".mbf"))
+            EXPECT_EQ(receiptOf(formats.text(name), sampleReport(code)).lines.filter(left).size(), 1)
+                << name.toStdString();
+    }
+}
+
 TEST_F(Receipts, TheTillNamesWhatIsStillOpenAndLeavesOutWhatThereIsNot) {
     for (const char* code : {"XSD_POS", "XTD_POS"}) {
         const PrintFormats formats("DJ", code);
