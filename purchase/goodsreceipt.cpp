@@ -414,16 +414,19 @@ static const Ordered accepted{"YSD_MX", "", "", "HGSL", "验收合格数量"};
 
 // A batch that is corrected here was written down wrongly before, too.
 bool GoodsReceipt::acceptsOtherBatches(Asker& asker) const {
+    Database& database = *FormDM->MainConnection;
     QStringList others;
     for (const QString kind : {"DHD", "SHD", "YSD"}) {
-        Dataset before = Dataset::ofTable(kind + "_MX");
-        for (const QString& number : sourcesOf(kind)) {
-            const Dataset note = keyedRows(*FormDM->MainConnection, kind + "_ZB", {{number}});
+        for (const QString& number : sourcesBehind(database, sources, kind)) {
+            const Dataset note = keyedRows(database, kind + "_ZB", {{number}});
             if (!note.isEmpty() && note.at(0).value("DWBM") != head().value("DWBM"))
                 others << QString("%1(%2)的供货商是[%3]")
                               .arg(documentKind(kind).title, number, note.at(0).text("DWMC"));
+        }
+        Dataset before = Dataset::ofTable(kind + "_MX");
+        for (const QString& number : sourcesOf(kind)) {
             Dataset own;
-            own.open(*FormDM->MainConnection, before.table(), "ID = ? and SCPH <> ''", {number}, "XH");
+            own.open(database, before.table(), "ID = ? and SCPH <> ''", {number}, "XH");
             before.addStored(own);
         }
         for (int i = 0; i < lines.count(); ++i) {

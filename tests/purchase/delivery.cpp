@@ -121,16 +121,27 @@ TEST_P(Delivery, WhatLiesBesideACopiedLineTakesItsPlace) {
 TEST_P(Delivery, WhatOneSupplierWasToDeliverIsOwedToNoOtherUnasked) {
     PurchaseOrder order;
     begin(order);
-    add(order, "A2", "5");
+    add(order, "M1", "5");
     ASSERT_EQ(audit(order), "");
+    Arrival acceptance(acceptanceKind);
+    begin(acceptance);
+    copy(acceptance, order);
+    acceptance.enterPartner("10001", false, asker);
+    ASSERT_EQ(audit(acceptance), "");
     GoodsReceipt receipt;
+    const auto isAsked = [&] {
+        asker.questions.clear();
+        receipt.ask(Posting::Audit, asker);
+        return asker.questions.join("").contains("采购订货单(" + order.number() + ")的供货商是[华康医药]");
+    };
     begin(receipt);
     copy(receipt, order);
-    asker.yes = false;
-    EXPECT_TRUE(receipt.ask(Posting::Audit, asker));
+    EXPECT_FALSE(isAsked());
     receipt.enterPartner("10001", false, asker);
-    EXPECT_FALSE(receipt.ask(Posting::Audit, asker));
-    EXPECT_TRUE(asker.questions.last().contains("采购订货单(" + order.number() + ")的供货商是[华康医药]"));
+    EXPECT_TRUE(isAsked());
+    begin(receipt);
+    copy(receipt, acceptance);
+    EXPECT_TRUE(isAsked()) << "it was accepted on its way";
 }
 
 TEST_P(Delivery, AnAgreedAmountHoldsForEachBatch) {
