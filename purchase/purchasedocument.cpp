@@ -128,6 +128,15 @@ void PurchaseDocument::checkHeader() {
     readSupplier();
 }
 
+// Another drug may have taken the place of all that was copied. What was posted once may be corrected, and a
+// receipt needs no step before the notes that it has made.
+void PurchaseDocument::check(SaveMode mode) {
+    GoodsDocument::check(mode);
+    const bool isMade = header.has("ID_RKD") && !head().isEmpty("ID_RKD");
+    if (mode == SaveMode::BeforeAudit && head().isEmpty("SHR") && !isMade)
+        requireStepBefore();
+}
+
 // The receipt that has made it goes on without it.
 void PurchaseDocument::beforeRemoval(Database& database) const {
     if (header.has("ID_RKD"))

@@ -32,6 +32,7 @@ public:
     void cellChanged(const Row& line, const QString& field) override;
     void recalculateTotals() override;
     void removeLine(const Row& line) override;
+    void check(SaveMode mode) override;
     void requireHeaderForDrugs() const override;
     void repriceLines(); // by the supplier's last prices, if the user wants those
     QString typedPrice() const override { return lineRules().tracksTaxedCost() ? "DJ_HS" : "DJ"; }

@@ -118,6 +118,32 @@ TEST_P(Delivery, WhatLiesBesideACopiedLineTakesItsPlace) {
     EXPECT_TRUE(refusalOf([&] { copy(again, acceptance); }).contains("不能再次引用"));
 }
 
+TEST_P(Delivery, WhatNobodyHasAcceptedTakesNoAcceptedDrugsPlace) {
+    GoodsReceipt earlier;
+    begin(earlier);
+    add(earlier, "M1", "5");
+    ASSERT_EQ(audit(earlier), "");
+    PurchaseOrder order;
+    begin(order);
+    add(order, "M1", "5");
+    ASSERT_EQ(audit(order), "");
+    FormDM->GspCheck = true;
+    run->execute("insert into GSP_FirstEnterprise (DWBM, SHR) values ('10002', '王五')");
+    Arrival acceptance(acceptanceKind);
+    begin(acceptance);
+    copy(acceptance, order);
+    ASSERT_EQ(audit(acceptance), "");
+    GoodsReceipt receipt;
+    begin(receipt);
+    copy(receipt, acceptance);
+    receipt.lines.setCurrent(receipt.lines.at(0));
+    receipt.enterDrug("N1", DrugEntry::Typed, asker);
+    EXPECT_TRUE(audit(receipt).startsWith("根据GSP要求，必须先验收才能入库！"));
+    copy(receipt, acceptance);
+    EXPECT_EQ(audit(receipt), "");
+    EXPECT_EQ(unaudit(earlier) + audit(earlier), "") << "it is only corrected";
+}
+
 TEST_P(Delivery, WhatOneSupplierWasToDeliverIsOwedToNoOtherUnasked) {
     PurchaseOrder order;
     begin(order);
