@@ -192,6 +192,12 @@ void CustomerDocument::requireInScope(const RowView& drug) const {
         throw Failure("该药品不属于当前客户的经营范围！");
 }
 
+// What was posted once may be corrected. Passers-by have no licence.
+void CustomerDocument::requireApproved() const {
+    if (const int type = customer() ? customer().integer("DWLX") : 4; type != 4 && head().isEmpty("SHR"))
+        refuse(CheckCustomerGsp(customer().text("BM"), type));
+}
+
 void CustomerDocument::copyEachLine(const QString& code, const QString& number, Asker& asker,
                                     const std::function<void(const Row&, const RowView&)>& fill,
                                     const QString& quantity) {

@@ -46,6 +46,8 @@ protected:
     // Shows a customer whom another document names. False when he doesn't exist any more.
     bool showCustomer(const QString& code);
     void requireInScope(const RowView& drug) const; // of the customer's business
+    // At the audit: the document may have waited until his licence had ended.
+    void requireApproved() const;
     // A line for each of another document's that has a quantity. A refused drug keeps none of the others out.
     void copyEachLine(const QString& code, const QString& number, Asker& asker,
                       const std::function<void(const Row& line, const RowView& original)>& fill,

@@ -1201,7 +1201,9 @@ bool Sale::acceptArrears(Asker& asker) const {
                          "，您确信要销售吗？");
 }
 
+// The counter asks this, too: it sells what the office has prepared.
 bool Sale::askAboutStock(Asker& asker) {
+    requireApproved();
     QSet<QString> soldAnew; // a correction may sell no more than before
     for (int i = 0; i < lines.count(); ++i)
         if (!wasBooked(lines.at(i)))

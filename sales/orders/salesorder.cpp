@@ -204,6 +204,12 @@ QList<StockMove> SalesOrder::stockMoves(const RowView& line) const {
     return {move};
 }
 
+bool SalesOrder::ask(Posting posting, Asker& asker) {
+    if (posting == Posting::Audit)
+        requireApproved();
+    return Order::ask(posting, asker);
+}
+
 void SalesOrder::rewind(const DocumentCopy& copy) const {
     Order::rewind(copy);
     for (const Row& line : copy.lines) {

@@ -17,6 +17,7 @@ public:
 
     void fieldChanged(const QString& field) override;
     void cellChanged(const Row& line, const QString& field) override;
+    bool ask(Posting posting, Asker& asker) override;
     void book(const Booking& booking) override;
     void rewind(const DocumentCopy& copy) const override;
 

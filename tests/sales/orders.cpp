@@ -92,6 +92,22 @@ TEST_P(Orders, WhatIsOpenIsReserved) {
     EXPECT_EQ(audit(second), "销售订货单(" + order.number() + ")已不存在或未审核！");
 }
 
+TEST_P(Orders, WhatWaitedNeedsAnApprovedCustomer) {
+    SalesOrder order;
+    Sale sale;
+    for (GoodsDocument* document : std::initializer_list<GoodsDocument*>{&order, &sale}) {
+        run->execute("delete from GSP_Customer");
+        fill(*document, {1});
+        document->save(SaveMode::Button);
+        run->execute("insert into GSP_Customer (DWBM, SHR) values ('20001', '')");
+        EXPECT_EQ(audit(*document), "该单位在购货方资质审批表中还没有审核通过！");
+        run->execute("update GSP_Customer set SHR = '王五'");
+        ASSERT_EQ(audit(*document) + unaudit(*document), "");
+        run->execute("update GSP_Customer set SHR = ''");
+        EXPECT_EQ(audit(*document), "") << "it is only corrected";
+    }
+}
+
 TEST_P(Orders, OnlyTheTradeGoesOnBuyingWholesale) {
     SalesOrder order;
     order.type = "批发";
