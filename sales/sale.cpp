@@ -1182,7 +1182,7 @@ void Sale::noteContent() {
 bool Sale::ask(Posting posting, Asker& asker) {
     if (posting == Posting::Unaudit)
         return SalesDocument::ask(posting, asker);
-    if (!acceptExcess(asker, salesOrdered, sourcesOf("XDD"), lines) || !SalesDocument::ask(posting, asker))
+    if (!SalesDocument::ask(posting, asker))
         return false;
     const bool isAgreed = acceptArrears(asker);
     if (!isAgreed)
@@ -1204,6 +1204,8 @@ bool Sale::acceptArrears(Asker& asker) const {
 // The counter asks this, too: it sells what the office has prepared.
 bool Sale::askAboutStock(Asker& asker) {
     requireApproved();
+    if (!acceptExcess(asker, salesOrdered, sourcesOf("XDD"), lines))
+        return false;
     QSet<QString> soldAnew; // a correction may sell no more than before
     for (int i = 0; i < lines.count(); ++i)
         if (!wasBooked(lines.at(i)))

@@ -1,5 +1,6 @@
 #include "counter/checkout.h"
 #include "counter/heldsales.h"
+#include "sales/orders/salesorder.h"
 #include "sales/salepayment.h"
 #include "tests/support/documents/documenttest.h"
 #include "tests/support/refusal.h"
@@ -353,6 +354,28 @@ TEST_P(Checkout, SlipsOfTheOfficeAreLookedOverHereAtTheLatest) {
     EXPECT_EQ(sell(PaidBy::Cash, 2), "");
     EXPECT_FALSE(posted);
     EXPECT_EQ(asker.questions, QStringList("[棉签]的复核结论为[不合格]，您确信要落单吗？"));
+}
+
+TEST_P(Checkout, ASlipOfWhatWasDeliveredMeanwhileIsSoldAfterAQuestion) {
+    SalesOrder order;
+    order.startNew();
+    order.enterPartner("40001", false, asker);
+    order.enterScan("6903", asker);
+    ASSERT_EQ(audit(order), "");
+    Sale slips[2];
+    for (Sale& slip : slips) {
+        slip.startNew();
+        slip.enterPartner("40001", false, asker);
+        slip.copyLines("XDD", order.number(), asker);
+        slip.save(SaveMode::Button);
+    }
+    asker.yes = false;
+    for (const Sale& slip : slips) {
+        sale->open(slip.number());
+        EXPECT_EQ(sell(PaidBy::Cash, 2), "");
+        EXPECT_EQ(posted, &slip == &slips[0]);
+    }
+    EXPECT_EQ(asker.questions, QStringList("[棉签]的数量(1)大于订货单未交数量(0)，您确信要继续吗？"));
 }
 
 TEST_P(Checkout, ASlipThatIsPaidHereKeepsItsInvoice) {
