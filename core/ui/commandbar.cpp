@@ -16,10 +16,10 @@
 
 // It may have been taken away since openWindow asked for it, and so may what the command asks for itself.
 bool hasLostRight(QWidget* window) {
-    if (dynamic_cast<DocumentHolder*>(window)) // the document asks
+    const QString right = window->property("menuRight").toString(); // none in a dialog of another window
+    if (right.isEmpty() && dynamic_cast<DocumentHolder*>(window)) // the document asks
         return false;
     FormDM->Renew();
-    const QString right = window->property("menuRight").toString(); // none in a dialog of another window
     return !right.isEmpty() && LacksMenuRight(window, right, window->windowTitle());
 }
 
