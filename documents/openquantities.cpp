@@ -20,10 +20,18 @@ QHash<QString, QList<Row>> linesByDrug(Dataset& ordered) {
     return lines;
 }
 
+// What other documents deliver of the lines that they were copied from.
+using Kept = QHash<QString, double>;
+
+QString keyOf(const QVariant& order, const QVariant& line) {
+    return keyText({order, line});
+}
+
 // How much of a quantity an ordered line has room for, or can give back.
-double roomOf(const Row& line, const Ordered& ordered, bool takesBack) {
+double roomOf(const Row& line, const Ordered& ordered, bool takesBack, const Kept& kept = {}) {
     const double done = line.number(ordered.done);
-    return std::max(0.0, takesBack ? done : line.number(ordered.quantity) - done);
+    return std::max(0.0, takesBack ? done - kept.value(keyOf(line.value("ID"), line.value("XH")))
+                                   : line.number(ordered.quantity) - done);
 }
 
 void move(const Row& line, double quantity, const Ordered& ordered, bool takesBack) {
@@ -34,9 +42,10 @@ void move(const Row& line, double quantity, const Ordered& ordered, bool takesBa
 
 // Fills or empties the lines one after the other. The first takes an excess; what can't be taken back is
 // answered.
-double deliver(const QList<Row>& lines, double quantity, const Ordered& ordered, bool takesBack) {
+double deliver(const QList<Row>& lines, double quantity, const Ordered& ordered, bool takesBack,
+               const Kept& kept = {}) {
     for (const Row& line : lines) {
-        const double share = std::min(quantity, roomOf(line, ordered, takesBack));
+        const double share = snapped(std::min(quantity, roomOf(line, ordered, takesBack, kept)));
         move(line, share, ordered, takesBack);
         quantity = snapped(quantity - share);
     }
@@ -71,7 +80,7 @@ QList<QVariantList> originalKeys(const QString& original, const Dataset& returne
 // nothing. Of an order that hasn't come from its store yet, nothing belongs to others. What lies beside that,
 // as another batch, belongs first to a line at its price.
 void deliverEach(Dataset& lines, const Dataset& delivered, QMap<QString, double>& quantities,
-                 const Ordered& ordered, bool takesBack) {
+                 const Ordered& ordered, bool takesBack, const Kept& kept) {
     const QHash<QString, QList<Row>> ofDrugs = linesByDrug(lines);
     const QHash<QString, Row> orders = rowsByKey(lines, "ID");
     for (const bool areCopied : {true, false})
@@ -91,7 +100,7 @@ void deliverEach(Dataset& lines, const Dataset& delivered, QMap<QString, double>
             double& left = quantities[line.text("YPBM")];
             const double share = std::max(0.0, std::min(line.number("SL"), left));
             const bool isHere = !areCopied || orders.contains(keyText({line.value("LYID")}));
-            left = snapped(left - share + (isHere ? deliver(own, share, ordered, takesBack) : 0));
+            left = snapped(left - share + (isHere ? deliver(own, share, ordered, takesBack, kept) : 0));
         }
 }
 
@@ -151,6 +160,26 @@ Dataset tracedToOrders(Database& database, Dataset delivered) {
     return delivered;
 }
 
+// What was too much on its line went to others. It comes back from there: what was copied from them stays.
+static Kept keptByOthers(Database& database, const Ordered& ordered, const QStringList& orders,
+                         const Dataset& takenBack) {
+    Kept kept;
+    const auto count = [&](const Dataset& copies, int sign) {
+        for (int i = 0; i < copies.count(); ++i)
+            if (const RowView line = copies.at(i); line.text("LYLX") + "_MX" == ordered.lines)
+                kept[keyOf(line.value("LYID"), line.value("LYXH"))] += sign * line.number("SL");
+    };
+    for (const QString& order : orders) { // the one that is taken back is still among them
+        Dataset all = tracedToOrders(
+            database,
+            earlierDeliveries(database, ordered.lines == salesOrdered.lines ? "XSD" : "RKD", order));
+        all.setFilter([&](const RowView& line) { return line.text("LYID") == order; });
+        count(all, 1);
+    }
+    count(takenBack, -1);
+    return kept;
+}
+
 Dataset deliverOrdered(const Booking& booking, const Ordered& ordered, const QStringList& orders,
                        const Dataset& delivered) {
     Dataset lines = Dataset::ofTable(ordered.lines);
@@ -160,14 +189,18 @@ Dataset deliverOrdered(const Booking& booking, const Ordered& ordered, const QSt
         lines.addStored(own);
     }
     QMap<QString, double> quantities = quantitiesOf(delivered);
-    deliverEach(lines, tracedToOrders(booking.database(), delivered), quantities, ordered,
-                !booking.isAudit());
+    const Dataset copies = tracedToOrders(booking.database(), delivered);
+    const Kept kept = booking.isAudit() ? Kept() : keptByOthers(booking.database(), ordered, orders, copies);
+    deliverEach(lines, copies, quantities, ordered, !booking.isAudit(), kept);
     const QHash<QString, QList<Row>> ofDrugs = linesByDrug(lines);
     for (const auto& [drug, quantity] : quantities.asKeyValueRange()) {
         QList<Row> own = ofDrugs.value(drug);
-        if (!booking.isAudit())
+        double left = std::max(0.0, quantity);
+        if (!booking.isAudit()) {
             std::ranges::reverse(own);
-        deliver(own, std::max(0.0, quantity), ordered, !booking.isAudit());
+            left = deliver(own, left, ordered, true, kept);
+        }
+        deliver(own, left, ordered, !booking.isAudit());
         spreadExcess(own, ordered);
     }
     lines.apply(booking.transaction);

@@ -262,7 +262,35 @@ void SalesReturn::cellChanged(const Row& line, const QString& field) {
         bringBackWith(line);
 }
 
+// A piece of a drug that the copied sale still has to get back comes out of that, as it was paid.
+bool SalesReturn::bringBackPiece(const RowView& drug) {
+    sales_.read(sourcesOf("XSD"));
+    for (int i = 0; i < sales_.lines.count(); ++i) {
+        const RowView sold = sales_.lines.at(i);
+        if (sold.value("YPBM") != drug.value("BM") || !cameWith(sold).isEmpty())
+            continue;
+        Row line = lines.find({{"LYID", sold.value("ID")}, {"LYXH", sold.value("XH")}});
+        const double there = line ? line.number("SL") : 0, room = snapped(leftToReturn(sold) - there);
+        if (room <= 0)
+            continue;
+        if (!line) {
+            const RowView sale = sales_.headers.find({{"ID", sold.value("ID")}});
+            copyLine(sold, OwningDeptCode(sale.text("BMBM")) == stockDepartment());
+            line = lines.find({{"LYID", sold.value("ID")}, {"LYXH", sold.value("XH")}});
+        }
+        lines.setCurrent(line);
+        enterAsItIs(line, "XS", ShortestNumber((there + std::min(1.0, room)) / doses()));
+        recalculateTotals();
+        return true;
+    }
+    return false;
+}
+
 void SalesReturn::takeDrug(const RowView& drug, DrugEntry entry, Asker& asker) {
+    const bool isReplaced =
+        entry != DrugEntry::Scanned && lines.current() && !lines.current().isEmpty("YPBM");
+    if (!isReplaced && bringBackPiece(drug))
+        return;
     if (const Row repeated = repeatedLine(drug, entry)) {
         lines.setCurrent(repeated);
         enter(repeated, "XS", ShortestNumber(repeated.number("XS") + 1), asker);

@@ -56,6 +56,7 @@ protected:
     QList<StockMove> stockMoves(const RowView& line) const override;
 
 private:
+    bool bringBackPiece(const RowView& drug);
     Row repeatedLine(const RowView& drug, DrugEntry entry);
     Row lineOfPack(const QString& code);
     void takeBatch(const Row& line, const RowView& stock);

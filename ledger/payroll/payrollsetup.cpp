@@ -89,7 +89,10 @@ double TaxBrackets::taxOf(double taxable) const {
     const auto [from, to] = isAsTitled() ? std::pair("XX", "SX") : std::pair("SX", "XX");
     for (int i = 0; taxable > 0 && i < rows.count(); ++i) {
         const RowView bracket = rows.at(i);
-        if (bracket.number(from) <= taxable && (bracket.number(to) >= taxable || bracket.number(to) == 0))
+        const bool isBlank =
+            bracket.number(from) == 0 && bracket.number(to) == 0 && bracket.number("SL") == 0;
+        if (!isBlank && bracket.number(from) <= taxable &&
+            (bracket.number(to) >= taxable || bracket.number(to) == 0))
             return evenCents(taxable * bracket.number("SL") / 100 - bracket.number("SSKCS"));
     }
     return 0;

@@ -124,6 +124,8 @@ TEST_P(Staff, ItemsKeepTheirColumnsAndTaxGoesToTheEvenCent) {
     items.rows.at(0).set("KCXM", true);
     EXPECT_NE(refusalOf([&] { items.save(); }), "");
 
+    run->execute("update GZ_SL set JS = 3 where JS = 2");
+    run->execute("insert into GZ_SL (JS) values (2)"); // an Enter too many begins it
     for (const char* entered : {"with the lower bound first", "as the titles say"}) {
         for (const auto& [taxable, tax] :
              {std::pair(-1.0, 0.0), {1.5, 0.04}, {2.5, 0.08}, {1500, 45}, {4000, 295}})
@@ -131,7 +133,7 @@ TEST_P(Staff, ItemsKeepTheirColumnsAndTaxGoesToTheEvenCent) {
         run->execute("update GZ_SL set SX = XX, XX = SX");
     }
     TaxBrackets brackets;
-    EXPECT_EQ(brackets.append().integer("JS"), 3);
+    EXPECT_EQ(brackets.append().integer("JS"), 4);
     brackets.rows.at(0).set("SL", -3);
     EXPECT_EQ(refusalOf([&] { brackets.save(); }), "[税率]不能小于零！");
 }

@@ -5,6 +5,7 @@
 #include "purchase/returns/purchasereturn.h"
 #include "tests/support/documents/documenttest.h"
 #include "tests/support/refusal.h"
+#include "tests/support/rows.h"
 
 #include <QJsonArray>
 #include <QJsonObject>
@@ -232,6 +233,34 @@ TEST_P(Delivery, WhatIsOwedOfAnOrderIsThatLineWhoseGoodsAreMissing) {
     ASSERT_EQ(unaudit(receipt), "");
     EXPECT_EQ(run->value(open).toDouble(), 10);
     EXPECT_EQ(run->value(open + " desc").toDouble(), 5);
+}
+
+TEST_P(Delivery, WhatWasTakenForAnotherLineOfTheOrderComesBackThere) {
+    PurchaseOrder order;
+    begin(order);
+    type(order, add(order, "M1", "10"), "DJ", "20");
+    type(order, add(order, "M1", "2"), "DJ", "0");
+    ASSERT_EQ(audit(order), "");
+    const auto deliver = [&](GoodsReceipt& receipt, const char* quantity) {
+        begin(receipt);
+        copy(receipt, order);
+        type(receipt, receipt.lines.at(0), "SL", quantity);
+        receipt.removeLine(receipt.lines.at(1));
+        ASSERT_EQ(audit(receipt), "");
+    };
+    const auto open = [&] {
+        return linesOf(*FormDM->MainConnection,
+                       "select WDSL from DHD_MX where ID = '" + order.number() + "' order by XH");
+    };
+    GoodsReceipt first, all;
+    deliver(first, "8");
+    EXPECT_EQ(open(), "2\n2");
+    deliver(all, "4"); // with the free ones
+    EXPECT_EQ(open(), "0\n0");
+    ASSERT_EQ(unaudit(all), "");
+    EXPECT_EQ(open(), "2\n2");
+    ASSERT_EQ(unaudit(first), "");
+    EXPECT_EQ(open(), "10\n2");
 }
 
 TEST_P(Delivery, AGiftStaysToComeWhateverBatchesTheRestCameIn) {

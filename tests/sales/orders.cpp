@@ -83,7 +83,7 @@ TEST_P(Orders, WhatIsOpenIsReserved) {
 
     run->execute("delete from KC_KCDTB where CKBM = ''"); // as whoever clears the stock of empty rows
     ASSERT_EQ(unaudit(first), "");
-    EXPECT_EQ(state(order), "2 -2: 3 2");
+    EXPECT_EQ(state(order), "2 -2: 1 4");
     ASSERT_EQ(unaudit(second), "");
     ASSERT_EQ(unaudit(order), "");
     EXPECT_EQ(state(order), "0 0: 0 0");

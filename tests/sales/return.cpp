@@ -214,6 +214,28 @@ TEST_P(Returns, ABatchThatWasNeverHereGetsAShelf) {
     EXPECT_EQ(stock("A1", "NEW").date("RKRQ"), FormDM->BusinessDate);
 }
 
+TEST_P(Returns, WhatIsScannedComesOutOfTheCopiedSale) {
+    Sale sale;
+    sale.startNew();
+    for (const char* text : {"6901", "+3", "6901"})
+        sale.enterScan(text, asker);
+    type(sale, sale.lines.at(0), "DJ", "3"); // not what it costs today
+    ASSERT_EQ(audit(sale), "");
+    SalesReturn back;
+    back.startNew();
+    back.copySale(sale.number());
+    back.removeLine(back.lines.at(0));
+    for (const double pieces : {1, 2, 3}) {
+        back.enterScan("6901", asker);
+        const RowView line = back.lines.current();
+        EXPECT_EQ(line.number("SL"), pieces);
+        EXPECT_EQ(line.number("DJ"), 3);
+        EXPECT_EQ(line.value("LYID"), sale.number());
+    }
+    back.enterScan("6901", asker);
+    EXPECT_TRUE(back.lines.current().isEmpty("LYID")) << "the sale had no more";
+}
+
 TEST_P(Returns, EachPackIsKnownByItsCode) {
     FormDM->DrugCodeServerAddr = "127.255.255.254"; // where nobody answers, not even a stand-in
     run->execute("update BM_YP set ID = '8123456', JG_FLAG = 'T' where BM = 'A1'");
