@@ -43,6 +43,9 @@ bool TypedAhead::eventFilter(QObject* watched, QEvent* event) {
         event->accept();
         return true;
     }
+    if (static_cast<QWindow*>(watched)->type() == Qt::Popup &&
+        static_cast<QKeyEvent*>(event)->key() == Qt::Key_Escape) // it has closed that list
+        return true;
     keys_.emplace_back(static_cast<QKeyEvent*>(event)->clone());
     if (!isKeeping_ && !soon_.isActive()) {
         sinceKept_.start();

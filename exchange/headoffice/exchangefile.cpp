@@ -182,13 +182,15 @@ void writeExchangeFile(const QString& path, const std::function<void(Database&)>
         database->execute("pragma synchronous = off");
         database->execute("pragma application_id = " + QString::number(applicationId));
         fill(*database);
+        database->execute("create table Exported (SJ text)");
+        database->execute("insert into Exported (SJ) values (?)", {FormDM->MainConnection->now()});
     }
     QByteArray content = contentOf(privateFile(folder));
     content.replace(checksumAt, checksumSize, checksumOf(content));
     store(path, password.isEmpty() ? content : encrypted(std::move(content), password));
 }
 
-ExchangeFile::ExchangeFile(const QString& path) {
+ExchangeFile::ExchangeFile(const QString& path) : exported_(QFileInfo(path).lastModified()) {
     store(privateFile(folder_), plainContentOf(path));
     database_ = Database::openFile(privateFile(folder_));
     database_->execute("pragma trusted_schema = off");
@@ -201,6 +203,9 @@ ExchangeFile::ExchangeFile(const QString& path) {
         if (table)
             checkValues(*database_, *table);
     }
+    // An earlier version wrote no time of its own. That of the file is new with every copy.
+    if (database_->tableNames().contains("Exported"))
+        exported_ = database_->value("select SJ from Exported").toDateTime();
 }
 
 bool isExchangeFile(Database& database) {

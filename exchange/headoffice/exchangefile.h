@@ -15,10 +15,12 @@ class ExchangeFile {
 public:
     explicit ExchangeFile(const QString& path);
     Database& database() { return *database_; }
+    QDateTime exported() const { return exported_; }
 
 private:
     QTemporaryDir folder_;
     std::unique_ptr<Database> database_;
+    QDateTime exported_;
 };
 
 bool isExchangeFile(Database& database);

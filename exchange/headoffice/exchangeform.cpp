@@ -229,7 +229,7 @@ void ExchangeForm::download(const QCheckBox* withPriceChanges, const QString& su
     log().clear();
     const auto headOffice = ConnectHeadOffice();
     run(success, [&](const SendingWatch& watch) {
-        const QDateTime begun = QDateTime::currentDateTime();
+        const QDateTime begun = headOffice->now();
         const QStringList failures = sendBaseData(*headOffice, *FormDM->MainConnection, *request, watch);
         setNewestData({}, begun);
         return failures;

@@ -26,26 +26,36 @@ QString pathOf(const QString& name) {
     return QDir(FormDM->DataFolder).absoluteFilePath(name.trimmed());
 }
 
-// Answers what wasn't done.
-QStringList receiveStore(const RowView& store, const BusinessRequest& request, const SendingWatch& watch) {
-    const QString name = store.text("BM") + "-" + store.text("MC").trimmed(), who = "<" + name + "> ";
-    const auto failed = [&](const QString& text) {
-        watch.log(who + text);
-        return QStringList{who + text};
-    };
+struct StoreFile {
+    Row store;
+    std::shared_ptr<ExchangeFile> file = {};
+    QString refusal = {}; // why there is none
+};
+
+StoreFile openFile(const Row& store, const QList<ExchangeTable>& tables) {
     const QString path = pathOf(store.text("DataFile"));
     if (!QFileInfo(path).isFile())
-        return failed("上传数据文件不存在！");
-    QStringList failures;
+        return {store, {}, "上传数据文件不存在！"};
     try {
-        ExchangeFile file(path);
-        requireDocumentsOf(store.text("BM"), file.database(), request.tables);
-        watch.log("接收<<" + name + ">>数据开始==========");
-        failures = sendBusiness(file.database(), *FormDM->MainConnection, request, watch);
+        const auto file = std::make_shared<ExchangeFile>(path);
+        requireDocumentsOf(store.text("BM"), file->database(), tables);
+        return {store, file};
     } catch (const Failure& failure) {
-        return failed("打开上传数据文件失败！原因：" + failure.text());
+        return {store, {}, "打开上传数据文件失败！原因：" + failure.text()};
     }
-    setNewestData(store.text("BM"), QFileInfo(path).lastModified());
+}
+
+// Answers what wasn't done.
+QStringList receiveStore(const StoreFile& from, const BusinessRequest& request, const SendingWatch& watch) {
+    const auto& [store, file, refusal] = from;
+    const QString name = store.text("BM") + "-" + store.text("MC").trimmed(), who = "<" + name + "> ";
+    if (!file) {
+        watch.log(who + refusal);
+        return {who + refusal};
+    }
+    watch.log("接收<<" + name + ">>数据开始==========");
+    QStringList failures = sendBusiness(file->database(), *FormDM->MainConnection, request, watch);
+    setNewestData(store.text("BM"), file->exported());
     watch.log("接收<<" + store.text("MC") + ">>数据结束==========");
     for (QString& failure : failures)
         failure.prepend(who);
@@ -198,17 +208,20 @@ void TFormZT_JK::receiveStores(const QCheckBox* withPartners) {
     chosen.removeIf([](const Row& store) { return !store.flag("XZ"); });
     if (chosen.isEmpty())
         throw Failure("还没有选择任何门店！");
-    for (const Row& store : std::as_const(chosen))
-        if (const QFileInfo file(pathOf(store.text("DataFile")));
-            file.isFile() && !acceptsAge(store.text("BM"), "[" + store.text("MC").trimmed() + "]的文件",
-                                         file.lastModified(), "门店此后取消审核或删除的单据会再次入帐"))
+    QList<StoreFile> files;
+    for (const Row& store : std::as_const(chosen)) {
+        files << openFile(store, request.tables);
+        if (const auto& file = files.last().file;
+            file && !acceptsAge(store.text("BM"), "[" + store.text("MC").trimmed() + "]的文件",
+                                file->exported(), "门店此后取消审核或删除的单据会再次入帐"))
             return;
+    }
     run("接收成功！", [&](const SendingWatch& watch) {
         QStringList failures;
-        for (int i = 0; i < chosen.size(); ++i)
-            failures << receiveStore(chosen[i], request, {watch.log, [&](double done) {
-                                                              watch.progress((i + done) / chosen.size());
-                                                          }});
+        for (int i = 0; i < files.size(); ++i)
+            failures << receiveStore(files[i], request, {watch.log, [&](double done) {
+                                                             watch.progress((i + done) / files.size());
+                                                         }});
         return failures;
     });
 }
@@ -223,14 +236,13 @@ void TFormZT_JK::exportTo(const QLineEdit* file,
     run("导出成功！", [&](const SendingWatch& watch) { return write(target.filePath(), watch); });
 }
 
-// Copying may round the time by seconds.
-bool TFormZT_JK::acceptsAge(const QString& store, const QString& file, const QDateTime& written,
+bool TFormZT_JK::acceptsAge(const QString& store, const QString& file, const QDateTime& exported,
                             const QString& consequence) {
     const QDateTime last = newestData(store);
-    return !last.isValid() || written.secsTo(last) <= 60 ||
+    return !last.isValid() || exported.secsTo(last) <= 1 || // seconds are what is kept
            Confirm(this,
                    QString("%1是%2导出的，上次接收的却是%3的，%4。\n\n您确信要接收吗？")
-                       .arg(file, bindable(written).toString(), bindable(last).toString(), consequence));
+                       .arg(file, bindable(exported).toString(), bindable(last).toString(), consequence));
 }
 
 void TFormZT_JK::receiveBaseData(const QLineEdit* file, const QCheckBox* withPriceChanges) {
@@ -242,20 +254,19 @@ void TFormZT_JK::receiveBaseData(const QLineEdit* file, const QCheckBox* withPri
     std::optional<BaseDataRequest> request = baseDataRequest(withPriceChanges);
     if (!request)
         return;
-    const QDateTime written = source.lastModified();
-    if (!acceptsAge({}, "该文件", written, "价格等资料会变回从前的"))
+    std::optional<ExchangeFile> received;
+    try {
+        received.emplace(source.filePath());
+    } catch (const Failure& failure) {
+        throw Failure("数据库链接失败！原因：" + failure.text());
+    }
+    if (!acceptsAge({}, "该文件", received->exported(), "价格等资料会变回从前的"))
         return;
     request->today = {}; // the export has chosen them
     run("接收成功！", [&](const SendingWatch& watch) {
-        std::optional<ExchangeFile> received;
-        try {
-            received.emplace(pathOf(file->text()));
-        } catch (const Failure& failure) {
-            return QStringList{"数据库链接失败！原因：" + failure.text()};
-        }
         const QStringList failures =
             sendBaseData(received->database(), *FormDM->MainConnection, *request, watch);
-        setNewestData({}, written);
+        setNewestData({}, received->exported());
         return failures;
     });
 }

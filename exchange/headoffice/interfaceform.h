@@ -18,7 +18,7 @@ private:
     QString chooseFile(const QString& name, bool isWritten);
 
     void receiveStores(const QCheckBox* withPartners);
-    bool acceptsAge(const QString& store, const QString& file, const QDateTime& written,
+    bool acceptsAge(const QString& store, const QString& file, const QDateTime& exported,
                     const QString& consequence);
     void exportTo(const QLineEdit* file,
                   const std::function<QStringList(const QString& path, const SendingWatch&)>& write);

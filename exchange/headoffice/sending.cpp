@@ -148,7 +148,6 @@ private:
     bool step(const QString& title, const QString& failing, const QStringList& tables, const Work& work);
     Outcome committed(const Work& work);
     void fail(const QString& text);
-    void requireAnyOf(const QList<ExchangeTable>& tables);
     bool skips(const ExchangeTable& table);
 
     Condition newOnes(const Register& entries, const BusinessRequest& request) const;
@@ -257,10 +256,10 @@ bool Sending::step(const QString& title, const QString& failing, const QStringLi
 }
 
 // A file of the other kind would be received with success, and bring nothing.
-void Sending::requireAnyOf(const QList<ExchangeTable>& tables) {
+static void requireAnyOf(const QList<ExchangeTable>& tables, ExchangeSide& from) {
     if (!tables.isEmpty() &&
-        std::ranges::none_of(tables, [&](const auto& table) { return from_.has(table.name); }))
-        throw Failure(QString(from_.isFile ? "文件" : "数据库") + "中没有任何一个选中的数据表！");
+        std::ranges::none_of(tables, [&](const auto& table) { return from.has(table.name); }))
+        throw Failure(QString(from.isFile ? "文件" : "数据库") + "中没有任何一个选中的数据表！");
 }
 
 bool Sending::skips(const ExchangeTable& table) {
@@ -275,7 +274,7 @@ bool Sending::skips(const ExchangeTable& table) {
 
 QStringList Sending::business(const BusinessRequest& request) {
     steps_ = int(request.tables.size()) + 3;
-    requireAnyOf(request.tables);
+    requireAnyOf(request.tables, from_);
     bool goesOn = true;
     for (const ExchangeTable& table : request.tables)
         if (goesOn && !skips(table))
@@ -780,7 +779,7 @@ void Sending::nameUnknownPlaces() try {
 
 QStringList Sending::baseData(const BaseDataRequest& request) {
     steps_ = int(request.tables.size()) + 1;
-    requireAnyOf(request.tables);
+    requireAnyOf(request.tables, from_);
     findOwnDrugs(request.tables);
     bool goesOn = true;
     for (const ExchangeTable& table : request.tables)
@@ -1145,6 +1144,7 @@ QStringList exportBusiness(Database& store, const QString& path, const BusinessR
 
 void requireDocumentsOf(const QString& store, Database& file, const QList<ExchangeTable>& tables) {
     ExchangeSide side(file);
+    requireAnyOf(tables, side);
     QStringList others;
     for (const ExchangeTable& table : tables) {
         if (!side.has(table.name))

@@ -1,8 +1,10 @@
 #include "core/ui/typedahead.h"
 
+#include "core/ui/choicebox.h"
 #include "core/ui/dialogs.h"
 #include "tests/core/program.h"
 
+#include <QAbstractItemView>
 #include <QDialog>
 #include <QLineEdit>
 #include <QTest>
@@ -73,6 +75,23 @@ TEST_F(TypedAheadOfWindows, ALoneLetterAnswersAndWhatFollowsGoesOn) {
             amount = InputValue(&window, "收款", "金额：", {}).value_or("-");
     });
     EXPECT_EQ(amount, "20");
+}
+
+TEST_F(TypedAheadOfWindows, EscClosesTheListAlone) {
+    QDialog dialog(&window);
+    auto* column = new QVBoxLayout(&dialog);
+    auto* list = new ChoiceBox;
+    column->addWidget(list);
+    list->setChoices({{"1", "一"}, {"2", "二"}});
+    show(dialog);
+    for (const bool isListOpen : {true, false}) {
+        if (isListOpen)
+            list->showPopup();
+        type(isListOpen ? *list->view()->window() : dialog, {Qt::Key_Escape});
+        QTest::qWait(50);
+        EXPECT_FALSE(list->view()->isVisible());
+        EXPECT_EQ(dialog.isVisible(), isListOpen);
+    }
 }
 
 TEST_F(TypedAheadOfWindows, NothingElseAnswersUnseen) {

@@ -33,13 +33,11 @@ protected:
         return std::exchange(said_, {}).join('|');
     }
     void tickAll(QWidget& form) { press(form, "CheckBox1"); }
-    QString receive(QWidget& form, const char* button, int secondsAgo) {
-        QFile file(path);
-        EXPECT_TRUE(file.open(QIODevice::ReadWrite));
-        file.setFileTime(QDateTime(QDate(2026, 9, 8), QTime(12, 0)).addSecs(-secondsAgo),
-                         QFileDevice::FileModificationTime);
-        file.close();
-        return press(form, button);
+    // On a day long ago.
+    void writeAt(int hour, const std::function<void()>& write) {
+        const QDateTime today = FormDM->MainConnection->stopClock({QDate(2026, 9, 8), QTime(hour, 0)});
+        write();
+        FormDM->MainConnection->stopClock(today);
     }
     void addDocuments() {
         for (const char* table : {"XSD_ZB", "BSD_ZB"})
@@ -97,21 +95,23 @@ TEST_F(ExchangeWindows, AStoreThatFailsIsNamedAndTheOthersAreStillReceived) {
 TEST_F(ExchangeWindows, OlderBaseDataAreAskedAboutOnceTheAccountSetHasNewerOnes) {
     HeadOffice another(Database::Engine::Sqlite);
     FormDM->AccountSetType = 1;
-    writeExchangeFile(path, [&](Database& file) {
-        sendBaseData(*FormDM->MainConnection, file, {allOf(TableGroup::BaseData)});
-    });
-    const auto receiveFrom = [&](int secondsAgo) {
+    const auto receiveFrom = [&](int hour) {
+        writeAt(hour, [&] {
+            writeExchangeFile(path, [&](Database& file) {
+                sendBaseData(*FormDM->MainConnection, file, {allOf(TableGroup::BaseData)});
+            });
+        });
         FormDM->DefaultIni.set("JK", "File4", path);
         FormDM->MainConnection->execute("update GG_TB_ZB set IsExecute = 'T'");
         TFormZT_JK form;
         form.findChild<QTabWidget*>()->setCurrentIndex(3);
-        return receive(form, "BitBtn41", secondsAgo);
+        return press(form, "BitBtn41");
     };
-    EXPECT_EQ(receiveFrom(0), "接收成功！");
-    EXPECT_EQ(receiveFrom(2), "接收成功！");
-    EXPECT_TRUE(receiveFrom(3600).startsWith("该文件是2026-09-08 11:00:00导出的，上次接收的却是"));
-    another.work([&] { EXPECT_EQ(receiveFrom(3600), "接收成功！"); });
-    EXPECT_EQ(receiveFrom(-3600), "接收成功！");
+    EXPECT_EQ(receiveFrom(12), "接收成功！");
+    EXPECT_EQ(receiveFrom(12), "接收成功！");
+    EXPECT_TRUE(receiveFrom(11).startsWith("该文件是2026-09-08 11:00:00导出的，上次接收的却是"));
+    another.work([&] { EXPECT_EQ(receiveFrom(11), "接收成功！"); });
+    EXPECT_EQ(receiveFrom(13), "接收成功！");
 }
 
 // Documents that the store has taken back since would come back. What was refused doesn't count.
@@ -121,21 +121,24 @@ TEST_F(ExchangeWindows, OnlyAStoresOwnFileIsReceivedAndAnOlderOneIsAskedAbout) {
     TFormZT_JK form;
     tickAll(form);
     form.findChild<DataGrid*>("DBGridEh2")->dataset()->find({{"BM", "03"}}).set("XZ", true);
-    const auto receiveFrom = [&](const QString& department, int secondsAgo) {
+    const auto receiveFrom = [&](const QString& department, int hour) {
         run.execute("update XSD_ZB set BMBM = ?, BMMC = '门店'", {department});
-        exportBusiness(*FormDM->MainConnection, path,
-                       {allOf(TableGroup::Documents), Period{FormDM->BusinessDate, FormDM->BusinessDate}});
-        return receive(form, "BitBtn11", secondsAgo);
+        writeAt(hour, [&] {
+            exportBusiness(
+                *FormDM->MainConnection, path,
+                {allOf(TableGroup::Documents), Period{FormDM->BusinessDate, FormDM->BusinessDate}});
+        });
+        return press(form, "BitBtn11");
     };
     const QString refused = "<03-西湖店> 打开上传数据文件失败！原因：文件中";
-    EXPECT_EQ(receiveFrom("02", 0), refused + "只有[02 门店]的单据，请核对！");
+    EXPECT_EQ(receiveFrom("02", 12), refused + "只有[02 门店]的单据，请核对！");
     writeExchangeFile(path, [&](Database& file) {
         sendBaseData(*FormDM->MainConnection, file, {allOf(TableGroup::BaseData)});
     });
-    EXPECT_EQ(receive(form, "BitBtn11", 0), refused + "没有任何一个选中的数据表！");
-    EXPECT_EQ(receiveFrom("0301", 3600), "接收成功！");
+    EXPECT_EQ(press(form, "BitBtn11"), refused + "没有任何一个选中的数据表！");
+    EXPECT_EQ(receiveFrom("0301", 11), "接收成功！");
     EXPECT_TRUE(
-        receiveFrom("03", 7200).startsWith("[西湖店]的文件是2026-09-08 10:00:00导出的，上次接收的却是"));
+        receiveFrom("03", 10).startsWith("[西湖店]的文件是2026-09-08 10:00:00导出的，上次接收的却是"));
 }
 
 TEST_F(ExchangeWindows, AStoresFileIsNamedAfterTheDepartmentThatItsUserHasNow) {
