@@ -55,9 +55,10 @@ protected:
         if (event->type() != QEvent::KeyPress || !widget || widget->window() != this)
             return false;
         const auto* key = static_cast<QKeyEvent*>(event);
-        if (QPushButton* step = steps_.value(key->key()))
+        if (QPushButton* step = steps_.value(key->key())) {
+            endTyping();
             step->click();
-        else if (key->key() == Qt::Key_Asterisk && key->modifiers() & Qt::KeypadModifier)
+        } else if (key->key() == Qt::Key_Asterisk && key->modifiers() & Qt::KeypadModifier)
             grid_->focusCell("SK");
         else if (widget == ok_ && isAmount(key->text())) { // the customer has found some change
             grid_->focusCell("SK");

@@ -174,6 +174,15 @@ static QString cameWith(const RowView& sold) {
     return sold.flag("ZP") && !sold.isEmpty("ZPCX") ? sold.text("YPBM") : QString();
 }
 
+// How many pieces of a drug that was sold with a promotion earn a gift; 0: nobody knows any more.
+static double piecesPerGift(const RowView& sold) {
+    const Dataset scheme = FormDM->MainConnection->select(
+        "select MZSL, MZJE from BM_ZPCX where BM = ? and LX = '0'", {sold.value("ZPCX")}, "BM_ZPCX");
+    if (scheme.isEmpty() || scheme.at(0).number("MZSL") > 0)
+        return scheme.isEmpty() ? 0 : scheme.at(0).number("MZSL");
+    return sold.number("HJ") > 0 ? scheme.at(0).number("MZJE") * sold.number("SL") / sold.number("HJ") : 0;
+}
+
 // Who keeps some of a drug keeps what comes with so many.
 void SalesReturn::bringBackWith(const RowView& line) {
     const RowView changed = sales_.lineOf(line);
@@ -195,13 +204,19 @@ void SalesReturn::bringBackWith(const RowView& line) {
     }
     if (given.isEmpty() || bought <= 0)
         return;
+    kept = std::max(0.0, kept);
+    const double each = piecesPerGift(changed),
+                 earned = each > 0 ? RoundDecimals(0, snapped(bought / each)) : 0;
+    const double giftsKept = earned > 0 ? RoundDecimals(0, snapped(kept / each)) / earned : kept / bought;
     QHash<QString, double> before; // on other lines of the same
     for (const auto& [sold, back] : given) {
-        const int decimals = sold.flag("ZP") ? 0 : FormDM->QtyDecimals;
+        const bool isGift = sold.flag("ZP");
+        const int decimals = isGift ? 0 : FormDM->QtyDecimals;
+        const double share = isGift ? giftsKept : kept / bought;
         double& all = before[sold.text("YPBM")];
-        double keeps = -RoundDecimals(decimals, all * std::max(0.0, kept) / bought);
+        double keeps = -RoundDecimals(decimals, snapped(all * share));
         all += sold.number("SL");
-        keeps += RoundDecimals(decimals, all * std::max(0.0, kept) / bought);
+        keeps += RoundDecimals(decimals, snapped(all * share));
         const double comesBack = std::max(0.0, snapped(leftToReturn(sold) - keeps));
         if (!back || back.number("SL") == comesBack)
             continue;

@@ -578,9 +578,10 @@ void DataGrid::goDown() {
 
 bool DataGrid::stopsAt(int position, int column) const {
     const RowView row = std::as_const(*rows_).at(position);
-    const bool isKnown = !row.isEmpty(columns_[column].is.field) ||
+    const GridColumn& is = columns_[column].is;
+    const bool isKnown = (!row.isEmpty(is.field) && (is.provenBy.isEmpty() || !row.isEmpty(is.provenBy))) ||
                          (!beginsRow.isEmpty() && row.isEmpty(beginsRow)); // or will be, with the drug
-    return canEdit(column) && !(columns_[column].is.passedWhenFilled && isKnown);
+    return canEdit(column) && !(is.passedWhenFilled && isKnown);
 }
 
 bool DataGrid::step(int direction) {

@@ -35,6 +35,7 @@ struct GridColumn {
     QString right = {};            // only for users who hold it, as "SEE_GHS"
     QString times = {};            // a price: the sum below it is that of the price times this field
     bool passedWhenFilled = false; // Enter and Tab stop only while it is empty
+    QString provenBy = {};         // or only proposed, as long as this field is empty
     bool takesSame = false;        // the same value typed once more counts as entered
     bool entersDown = false;       // Enter goes to the next row's, while there is one
     bool visible = true;

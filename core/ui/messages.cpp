@@ -83,8 +83,8 @@ public:
         if (event->type() != QEvent::KeyPress)
             return false;
         const auto& key = *static_cast<QKeyEvent*>(event);
-        if (isEnter(key))
-            return std::exchange(scanning_, false);
+        if (isEnter(key)) // after a while it is an answer
+            return std::exchange(scanning_, false) && sinceKey_.elapsed() < 3 * pause;
         const bool isSpace = key.key() == Qt::Key_Space; // which ends a word in pinyin
         if (!isText(key) && !isSpace)
             return scanning_ = false;
@@ -162,6 +162,10 @@ std::function<QMessageBox::StandardButton(const QString&, QMessageBox::StandardB
 
 void watchTyping() {
     Typing::watch();
+}
+
+void endTyping() {
+    Typing::watch().forget();
 }
 
 static int shown = 0;

@@ -21,6 +21,7 @@ bool OfferSaving(QWidget* owner, const QString& question, const std::function<bo
 extern std::function<QMessageBox::StandardButton(const QString& text, QMessageBox::StandardButtons buttons)>
     messageBoxHook;
 void watchTyping(); // from the start on: no text that is under way answers a question
+void endTyping();   // the last character was a command
 
 // Runs one action of the user. A Failure ends it, and the box shows the prefix with its text.
 // Answers whether the action got to its end.

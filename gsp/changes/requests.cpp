@@ -39,8 +39,8 @@ QList<Column> changeableColumns(const ChangeTarget& target) {
     return columns;
 }
 
-Failure unknownItem(const QString& item) {
-    return Failure("[" + item + "]不是可以变更的项目！");
+CheckFailure unknownItem(const QString& item) {
+    return CheckFailure("[" + item + "]不是可以变更的项目！", "XM");
 }
 
 Column columnOfCaption(const ChangeTarget& target, const QString& item) {

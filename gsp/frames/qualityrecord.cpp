@@ -146,15 +146,22 @@ bool QualityRecord::replacesSaved() const {
     });
 }
 
+// Some lists show those of others, too.
+static void requireOwnDepartment(const QualityRecordKind& kind, const QVariant& id) {
+    if (!Catalogue::instance().column(kind.table, kind.department))
+        return;
+    const Condition own = ofOwnDepartments(kind.department, {});
+    if (!own.sql.isEmpty() && FormDM->MainConnection
+                                  ->value(QString("select 1 from %1 where ID = ? and %2 <> '' and not (%3)")
+                                              .arg(kind.table, kind.department, own.sql),
+                                          QVariantList{id} + own.values)
+                                  .isValid())
+        throw Failure("您没有该单据所属部门的权限！");
+}
+
 void QualityRecord::openNumber(const QString& number) {
     if (RecordExists(kind.table, "ID", number)) {
-        Condition allowed{"ID = ?", {number}};
-        if (rows.has(kind.department))
-            allowed += ofOwnDepartments(kind.department, {});
-        if (!FormDM->MainConnection
-                 ->value("select 1 from " + kind.table + " where " + allowed.sql, allowed.values)
-                 .isValid())
-            throw Failure("您没有该单据所属部门的权限！");
+        requireOwnDepartment(kind, number);
         return open(number);
     }
     create();
@@ -382,6 +389,8 @@ void QualityRecord::check() const {
 
 void QualityRecord::save() {
     refuse(kind.lockRefusal(opened_.current()));
+    if (!head().isNew())
+        requireOwnDepartment(kind, head().stored("ID"));
     check();
     for (int tries = 1;; ++tries) {
         try {
@@ -441,6 +450,7 @@ void QualityRecord::approve(bool approved) {
 }
 
 void QualityRecord::remove(const QualityRecordKind& kind, const RowView& record) {
+    requireOwnDepartment(kind, record.value("ID"));
     FormDM->MainConnection->write([&](Transaction& transaction) {
         removeAsSeen(transaction, kind.table, record,
                      [&](const RowView& stored) { refuse(kind.lockRefusal(stored)); });

@@ -48,6 +48,10 @@ static const QualityRecordKind retrieval = [] {
     QualityRecordKind kind = recallRecord("YPZHJL2", "药品追回记录", "DWMC");
     kind.drug.batch.removeOne("SL"); // what is in stock hasn't been fetched back
     kind.drug.fetchedBack = true;
+    kind.changed = [](const Row& record, const QString& field) {
+        if (field == "SL" && record.number("XSSL") > 0)
+            record.set("WZHSL", std::max(0.0, snapped(record.number("XSSL") - record.number("SL"))));
+    };
     return kind;
 }();
 const QualityListKind recalls = recallList("YPZHJL", "药品召回记录", "ZHQY", recall);

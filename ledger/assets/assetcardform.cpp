@@ -75,8 +75,7 @@ QList<QList<FieldBox>> depreciationBoxes() {
 }
 
 void editCategories(QWidget* owner) {
-    CodeTableForm table(std::make_unique<SetupRows>(
-                            CodeTable{.table = "FA_Type", .title = "固定资产分类", .required = {"BM"}}),
+    CodeTableForm table(std::make_unique<SetupRows>(CodeTable{.table = "FA_Type", .title = "固定资产分类"}),
                         {{.field = "BM", .width = 80, .editable = true},
                          {.field = "MC", .width = 280, .editable = true},
                          {.field = "QY_FLAG", .width = 50, .editable = true, .kind = CellKind::Check}},

@@ -75,6 +75,14 @@ void TaxBrackets::fillNew(const Row& row) const {
     row.set("JS", greatest + 1);
 }
 
+static bool hasNoTerms(const RowView& bracket) {
+    return bracket.number("SX") == 0 && bracket.number("XX") == 0 && bracket.number("SL") == 0;
+}
+
+QString TaxBrackets::fault(const RowView& row) const {
+    return hasNoTerms(row) ? QString("当前行[税率]还没有填呢！") : SetupRows::fault(row);
+}
+
 // The lowest rate begins at nothing.
 bool TaxBrackets::isAsTitled() const {
     RowView lowest;
@@ -89,9 +97,7 @@ double TaxBrackets::taxOf(double taxable) const {
     const auto [from, to] = isAsTitled() ? std::pair("XX", "SX") : std::pair("SX", "XX");
     for (int i = 0; taxable > 0 && i < rows.count(); ++i) {
         const RowView bracket = rows.at(i);
-        const bool isBlank =
-            bracket.number(from) == 0 && bracket.number(to) == 0 && bracket.number("SL") == 0;
-        if (!isBlank && bracket.number(from) <= taxable &&
+        if (!hasNoTerms(bracket) && bracket.number(from) <= taxable &&
             (bracket.number(to) >= taxable || bracket.number(to) == 0))
             return evenCents(taxable * bracket.number("SL") / 100 - bracket.number("SSKCS"));
     }

@@ -21,6 +21,7 @@ public:
 
 protected:
     void fillNew(const Row& row) const override;
+    QString fault(const RowView& row) const override;
 
 private:
     bool isAsTitled() const;

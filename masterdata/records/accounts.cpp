@@ -161,6 +161,8 @@ QString AccountRows::fault(const RowView& row) const {
         return "当前行[编码]不能为[" + code + "]！";
     if (row.isEmpty("FX"))
         return "当前行[余额方向]还没有填呢！";
+    if (row.text("MC").trimmed().isEmpty())
+        return "当前行[名称]还没有填呢！";
     const bool isNewCode = row.isNew() || row.stored("BM") != row.value("BM");
     const QString item = isNewCode ? itemOf(code) : QString();
     if (!item.isEmpty() && item.left(rows.column("MC").width) != row.text("MC"))

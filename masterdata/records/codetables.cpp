@@ -189,7 +189,8 @@ QString CodeRows::fault(const RowView& row) const {
 
 // As Enter in the last cell leaves it.
 bool CodeRows::isBlank(const RowView& row) const {
-    if (!row.isNew() || !(row.isEmpty(is.key) || proposed_.has(row)))
+    const bool isCodeTyped = row.has("BM") && !row.isEmpty(is.key) && !proposed_.has(row);
+    if (!row.isNew() || isCodeTyped)
         return false;
     Dataset others = Dataset::ofTable(is.table);
     const Row fresh = others.append();

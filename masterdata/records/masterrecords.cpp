@@ -373,14 +373,17 @@ void StaffRecord::copied() {
     rights_ = head().text("QX_BM");
 }
 
-// Who is copied for another shop works in that one, not in the former one's.
+// Who is copied for another shop works in that one, not in the former one's. Who moves there may have to
+// finish something in his former one.
 void StaffRecord::changed(const QString& field) {
     Record::changed(field);
-    if (field != "BMBM" || !head().isNew())
+    if (field != "BMBM" || (!head().isNew() && !givingRefusal().isEmpty()))
         return;
-    QStringList rights = rights_.split(',');
+    QStringList rights = rights_.split(',', Qt::SkipEmptyParts);
     const QString shop = OwningDeptCode(department_), chosen = head().text("BMBM");
-    if (OwningDeptCode(chosen) != shop) { // a section has the stock of its shop
+    if (!head().isNew()) {
+        rights << "'" + chosen + "'";
+    } else if (OwningDeptCode(chosen) != shop) { // a section has the stock of its shop
         const Dataset former = FormDM->MainConnection->select(
             "select BM from BM_BM where " + owningDepartment + " = ?", {shop}, "BM_BM");
         for (int i = 0; i < former.count(); ++i)

@@ -32,7 +32,8 @@ DocumentLayout stocktakingLayout() {
                    << GridColumn{.field = "FLAG", .editable = true, .kind = CellKind::Check};
     for (const char* known : {"SCPH", "SCRQ", "YXQZ"}) // from the book: the count comes next
         layout.column(known).passedWhenFilled = true;
-    layout.column("SPSL").takesSame = true; // as many as in the book are a count, too
+    layout.column("YXQZ").provenBy = "ZMSL"; // a batch that isn't in the book has only one reckoned from SCRQ
+    layout.column("SPSL").takesSame = true;  // as many as in the book are a count, too
     layout.column("SPSL").entersDown = true;
     // Its column lies beyond the edge of a small screen.
     layout.footer = {authorBoxes() << shownBox("ZJE", "盈亏金额：")};

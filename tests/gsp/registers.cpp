@@ -818,7 +818,11 @@ TEST_P(Registers, WhoWorksForAShopOpensTheNoticesOfItsSections) {
     notice.create();
     EXPECT_EQ(refusalOf([&] { notice.openNumber("N1"); }), "");
     EXPECT_EQ(notice.head().text("BMBM"), "0101");
-    EXPECT_EQ(refusalOf([&] { notice.openNumber("N2"); }), "您没有该单据所属部门的权限！");
+    const QString refused = "您没有该单据所属部门的权限！";
+    EXPECT_EQ(refusalOf([&] { notice.openNumber("N2"); }), refused);
+    notice.open("N2"); // from a list that shows those of all
+    EXPECT_EQ(refusalOf([&] { notice.save(); }), refused);
+    EXPECT_EQ(refusalOf([&] { QualityRecord::remove(notice.kind, notice.head()); }), refused);
 }
 
 TEST_P(Registers, ARecordShowsItsShopAlsoOnceThatIsClosed) {

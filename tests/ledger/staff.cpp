@@ -134,6 +134,9 @@ TEST_P(Staff, ItemsKeepTheirColumnsAndTaxGoesToTheEvenCent) {
     }
     TaxBrackets brackets;
     EXPECT_EQ(brackets.append().integer("JS"), 4);
+    brackets.remove(brackets.rows.at(1));
+    brackets.save();
+    EXPECT_EQ(brackets.rows.count(), 2) << "nothing was typed into the new one";
     brackets.rows.at(0).set("SL", -3);
     EXPECT_EQ(refusalOf([&] { brackets.save(); }), "[税率]不能小于零！");
 }

@@ -187,6 +187,7 @@ TEST_P(Accounts, AWorkbookMaySayTheSide) {
     const auto complete = accounts->completion();
     for (const auto& [written, side] : {std::pair("借", "借"), {"", "贷"}}) {
         const Row row = accounts->rows.append();
+        row.set("MC", "水费");
         row.set("FX", written);
         complete(row);
         EXPECT_EQ(row.text("FX"), side);

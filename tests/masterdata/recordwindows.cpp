@@ -482,7 +482,7 @@ TEST_P(Records, OnlyWhoMayGiveRightsSetsPasswordsOfOthersAndCopiesRights) {
     EXPECT_TRUE(setPassword("0001", "more").contains("[权限设置]"));
 }
 
-TEST_P(Records, WhoIsCopiedForAnotherShopMayWorkInThatOne) {
+TEST_P(Records, WhoIsCopiedOrMovedForAnotherShopMayWorkInThatOne) {
     run->execute("insert into BM_BM (BM, MC, FL) values ('02', '二店', '*'), ('03', '三店', '*')");
     run->execute("insert into BM_YG (BM, MC, BMBM, QX_BM) values ('0100', '甲', '01', ?)",
                  {"'01','0109','03'"});
@@ -495,7 +495,8 @@ TEST_P(Records, WhoIsCopiedForAnotherShopMayWorkInThatOne) {
         employee.changed("BMBM");
         return employee.head().text("QX_BM");
     };
-    EXPECT_EQ(rightsIn("02"), "'01','0109','03'") << "who moves is given them in 权限设置";
+    EXPECT_EQ(rightsIn("02"), "'01','0109','03','02'") << "who moves goes on seeing what he has begun";
+    EXPECT_EQ(rightsIn("01"), "'01','0109','03'");
     employee.open("0100");
     employee.copy();
     EXPECT_EQ(rightsIn("02"), "'02','03'");

@@ -568,6 +568,8 @@ TEST_P(Promotions, WhoBringsBackAPartKeepsWhatComesWithTheRest) {
                  {"MZSL=3 ZSSL=1", "6903", "+6", "1", 1},
                  {"MZSL=3 ZSSL=1", "6903", "+6", "3", 1},
                  {"MZSL=3 ZSSL=1", "6903", "+6", "6", 2},
+                 {"MZSL=3 ZSSL=1", "6903", "+4", "1", 0}, // the fourth had earned none
+                 {"MZJE=6 ZPBM=A1 ZPSL=1", "6903", "+4", "1", 0},
                  {"MZSL=9 ZSSL=1", "6904", "+3", "2", 4}}; // a kit
     for (const auto& [terms, code, bought, back, comesBack] : cases) {
         promote("M1", terms);

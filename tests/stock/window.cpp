@@ -108,6 +108,18 @@ TEST_P(StockWindow, TheNextDrugCountedReplacesNone) {
     EXPECT_EQ(texts, (QStringList{"M1 6", "N1 2", "A1 7"}));
 }
 
+TEST_P(StockWindow, TheDatesOfACountedBatchThatIsInNoBookAreTypedBeforeItsNumber) {
+    auto* form = static_cast<DocumentForm*>(stocktakingForm(nullptr));
+    show(form);
+    press(Qt::Key_A, Qt::AltModifier);
+    for (const char* text : {"6901", "B9", "20260601", "20280501", "7"})
+        enter(text);
+    const RowView line = form->document().lines.at(0);
+    EXPECT_EQ(line.text("SCPH"), "B9");
+    EXPECT_EQ(line.date("YXQZ"), QDate(2028, 5, 1));
+    EXPECT_EQ(line.number("SPSL"), 7);
+}
+
 TEST_P(StockWindow, EnterPassesTheBatchOfADrugThatHasNone) {
     run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, KCSL, KYSL, KCJE, CBJJ) values "
                  "('01', '0101', 'M1', 9, 9, 9, 1)");
