@@ -11,6 +11,7 @@
 #include "core/ui/gridlayout.h"
 #include "core/ui/leaving.h"
 #include "core/ui/messages.h"
+#include "core/ui/typedahead.h"
 
 #include <QAbstractButton>
 #include <QApplication>
@@ -700,8 +701,9 @@ QWidget* DataGrid::listEditor(const Shown& column, const QString* text) {
         if (finishEntry())
             QMetaObject::invokeMethod(
                 this,
-                [this, row, column] { // the Tab that has closed the list comes first
-                    if (!entered && !editor_ && rows_ && rows_->current() == row && column_ == column)
+                [this, row, column] { // the Tab or Enter that has closed the list goes on by itself
+                    if (!entered && !editor_ && !TypedAhead::watch().isPassingOn() && rows_ &&
+                        rows_->current() == row && column_ == column)
                         step(1);
                 },
                 Qt::QueuedConnection);

@@ -25,6 +25,7 @@ public:
     void awaitKeyboard(const QWidget* window);
     // What has been typed until now, for who must look at it first; the rest goes on with passOn.
     Keys take();
+    bool isPassingOn() const { return soon_.isActive(); } // keys that the user has pressed come in a moment
     void passOn(const Keys& keys, QWindow* window);
 
 protected:

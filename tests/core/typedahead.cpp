@@ -1,6 +1,7 @@
 #include "core/ui/typedahead.h"
 
 #include "core/ui/choicebox.h"
+#include "core/ui/datagrid.h"
 #include "core/ui/dialogs.h"
 #include "tests/core/program.h"
 
@@ -92,6 +93,26 @@ TEST_F(TypedAheadOfWindows, EscClosesTheListAlone) {
         EXPECT_FALSE(list->view()->isVisible());
         EXPECT_EQ(dialog.isVisible(), isListOpen);
     }
+}
+
+TEST_F(TypedAheadOfWindows, EnterInTheListOfACellGoesOnByOne) {
+    Dataset lines = Dataset::ofTable("RKD_MX");
+    lines.setCurrent(lines.append());
+    DataGrid grid(&lines, {{.field = "YPMC",
+                            .editable = true,
+                            .kind = CellKind::Pick,
+                            .choices = choicesOf(QStringList{"晴", "雨"})},
+                           {.field = "SL", .editable = true},
+                           {.field = "DJ", .editable = true}});
+    show(grid);
+    grid.focusCell("YPMC");
+    QTest::keyClick(&grid, Qt::Key_Down, Qt::AltModifier);
+    const auto* list = grid.findChild<ChoiceBox*>();
+    ASSERT_TRUE(list && list->view()->isVisible());
+    type(*list->view()->window(), {Qt::Key_Down, Qt::Key_Return});
+    QTest::qWait(100);
+    EXPECT_FALSE(lines.at(0).isEmpty("YPMC"));
+    EXPECT_EQ(grid.currentField(), "SL");
 }
 
 TEST_F(TypedAheadOfWindows, NothingElseAnswersUnseen) {

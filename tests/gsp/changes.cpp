@@ -132,7 +132,7 @@ TEST_P(Changing, ARequestIsDecidedOnceUntilItIsAskedAgain) {
 TEST_P(Changing, NobodyAgreesToWhatHeWroteHimself) {
     addMasterData();
     QualityRecord asked = request("药品资料", "规格", "2g");
-    run->becomeEmployee("0001", "'ZL_YP'");
+    run->becomeEmployee("0001", "'ZL_YP'", {}, "'01'");
     asked.open(asked.head().value("ID"));
     asked.head().set("XNR", "3g");
     asked.save();
