@@ -63,7 +63,7 @@ private:
 } // namespace
 
 void correctStock(QWidget* owner, const DrugScope& row) {
-    if (!hasOtherRight("SEE_CB") || LacksRight(owner, "KCTZ"))
+    if (LacksRight(owner, "KCTZ") || !hasOtherRight("SEE_CB"))
         return;
     TFormKC_KCTZ dialog(owner, row);
     runDialog(dialog);
