@@ -491,8 +491,10 @@ bool DocumentForm::mayDropDocument() {
 }
 
 void DocumentForm::numberEdited() {
+    const int typedTo = number_->cursorPosition();
     if (const QSignalBlocker once(number_); !mayDropDocument())
         return number_->setText(document_->number());
+    number_->setCursorPosition(typedTo); // what follows is of the same number
     document_->close();
     refresh();
 }

@@ -55,6 +55,7 @@ QStringList receiveStore(const StoreFile& from, const BusinessRequest& request, 
     }
     watch.log("接收<<" + name + ">>数据开始==========");
     QStringList failures = sendBusiness(file->database(), *FormDM->MainConnection, request, watch);
+    failures += leftOut(file->database(), *FormDM->MainConnection, request.tables);
     setNewestData(store.text("BM"), file->exported());
     watch.log("接收<<" + store.text("MC") + ">>数据结束==========");
     for (QString& failure : failures)

@@ -1164,6 +1164,23 @@ void requireDocumentsOf(const QString& store, Database& file, const QList<Exchan
         throw Failure("文件中只有" + others.join("、") + "的单据，请核对！");
 }
 
+QStringList leftOut(Database& file, Database& here, const QList<ExchangeTable>& chosen) {
+    ExchangeSide from(file), to(here);
+    const Dataset tables = exchangeTables(TableGroup::Documents);
+    QStringList texts;
+    for (int i = 0; i < tables.count(); ++i) {
+        const RowView table = tables.at(i);
+        const QString name = table.text("TableName");
+        if (!from.has(name) || std::ranges::any_of(chosen, [&](const auto& one) { return one.name == name; }))
+            continue;
+        Dataset sent = from.rows(name, {"SH = 'T'", {}});
+        const int missing = sent.count() - to.rowsOf(name, valuesOf(allRows(sent), "ID"), {"ID"}).count();
+        if (missing > 0)
+            texts << QString("%1: %2 条没有接收，因为没有选中！").arg(table.text("DisplayName")).arg(missing);
+    }
+    return texts;
+}
+
 QStringList sendBaseData(Database& from, Database& to, const BaseDataRequest& request,
                          const SendingWatch& watch) {
     return Sending(from, to, watch).baseData(request);

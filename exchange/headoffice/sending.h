@@ -30,6 +30,9 @@ QStringList exportBusiness(Database& store, const QString& path, const BusinessR
 // Refuses the file of another store. One without documents may be anybody's.
 void requireDocumentsOf(const QString& store, Database& file, const QList<ExchangeTable>& tables);
 
+// What a file brings of tables that weren't chosen, as texts for the user.
+QStringList leftOut(Database& file, Database& here, const QList<ExchangeTable>& chosen);
+
 struct BaseDataRequest {
     QList<ExchangeTable> tables;
     bool withPriceChanges = true;

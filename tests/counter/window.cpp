@@ -169,6 +169,16 @@ TEST_P(Counter, ARightThatIsTakenAwayIsGoneWithTheNextSale) {
     EXPECT_EQ(areOpen(""), std::pair(false, false));
 }
 
+TEST_P(Counter, WhereTheTillNumbersNothingANumberIsTyped) {
+    FormDM->DefaultIni.set("POS", "DH", false);
+    show(form = new TFormXS_XSD_POS(nullptr));
+    form->begin({});
+    auto* number = form->findChild<QLineEdit*>("Edit_ID");
+    number->setFocus();
+    QTest::keyClicks(number, "2612");
+    EXPECT_EQ(number->text(), "2612");
+}
+
 TEST_P(Counter, AReceiptIsOfferedUntilThePrinterWorks) {
     PrintService service;
     FormDM->DefaultIni.set("POS", "DY", true);

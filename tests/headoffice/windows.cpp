@@ -4,6 +4,7 @@
 #include "exchange/headoffice/exchangefile.h"
 #include "exchange/headoffice/interfaceform.h"
 #include "exchange/headoffice/server.h"
+#include "exchange/headoffice/side.h"
 #include "tests/headoffice/chain.h"
 #include "tests/support/standins.h"
 
@@ -139,6 +140,25 @@ TEST_F(ExchangeWindows, OnlyAStoresOwnFileIsReceivedAndAnOlderOneIsAskedAbout) {
     EXPECT_EQ(receiveFrom("0301", 11), "接收成功！");
     EXPECT_TRUE(
         receiveFrom("03", 10).startsWith("[西湖店]的文件是2026-09-08 10:00:00导出的，上次接收的却是"));
+}
+
+TEST_F(ExchangeWindows, DocumentsOfATableThatIsNotTickedAreMissed) {
+    HeadOffice office(Database::Engine::Sqlite);
+    addDocuments();
+    run.execute("update XSD_ZB set BMBM = '03', BMMC = '西湖店'");
+    exportBusiness(*FormDM->MainConnection, path,
+                   {allOf(TableGroup::Documents), Period{FormDM->BusinessDate, FormDM->BusinessDate}});
+    office.work([&] {
+        run.execute("update BM_BM set DataFile = ? where BM = '03'", {path});
+        TFormZT_JK form;
+        form.findChild<DataGrid*>("DBGridEh2")->dataset()->find({{"BM", "03"}}).set("XZ", true);
+        for (const bool areAllTicked : {false, true}) {
+            for (const Row& table : allRows(*form.findChild<DataGrid*>("DBGridEh1")->dataset()))
+                table.set("IsExecute", areAllTicked || table.text("TableName") != "BSD_ZB");
+            EXPECT_EQ(press(form, "BitBtn11"),
+                      areAllTicked ? "接收成功！" : "<03-西湖店> 报损单: 1 条没有接收，因为没有选中！");
+        }
+    });
 }
 
 TEST_F(ExchangeWindows, AStoresFileIsNamedAfterTheDepartmentThatItsUserHasNow) {
