@@ -435,6 +435,30 @@ bool Stocktaking::acceptsLaterCounts(Asker& asker) const {
                          names.join("\n") + "\n\n您确信要继续吗？");
 }
 
+// Where else a batch lies, whole or in loose pieces, whose expiry date was corrected here.
+QStringList Stocktaking::otherExpiries() const {
+    QStringList places;
+    for (int i = 0; i < lines.count(); ++i) {
+        const RowView line = lines.at(i);
+        if (!line.text("GZNR").contains("YXQZ") || line.isEmpty("YXQZ") || line.isEmpty("SCPH"))
+            continue;
+        const QVariant drug = line.value("YPBM");
+        const Dataset others = FormDM->MainConnection->select(
+            "select Y.MC, B.MC as BMMC, K.CKMC, K.SCPH, K.YXQZ from KC_KCDTB K join BM_YP Y on Y.BM = K.YPBM "
+            "join BM_BM B on B.BM = K.BMBM where K.SCPH = ? and K.KCSL > 0 and K.YXQZ <> ? and "
+            "not (K.BMBM = ? and K.CKBM = ? and K.YPBM = ?) and (K.YPBM = ? or "
+            "K.YPBM in (select SPLIT_YPBM from YP_SPLIT where YPBM = ?) or "
+            "K.YPBM in (select YPBM from YP_SPLIT where SPLIT_YPBM = ?)) order by Y.MC, B.MC, K.CKMC",
+            {line.value("SCPH"), line.value("YXQZ"), stockDepartment(), storehouse(), drug, drug, drug, drug},
+            "KC_KCDTB");
+        for (int j = 0; j < others.count(); ++j)
+            places << QString("%1 %2：[%3](%4) %5")
+                          .arg(others.at(j).text("BMMC"), others.at(j).text("CKMC"), others.at(j).text("MC"),
+                               others.at(j).text("SCPH"), others.at(j).text("YXQZ"));
+    }
+    return places;
+}
+
 bool Stocktaking::ask(Posting posting, Asker& asker) {
     lines.sort("NB"); // as they are stored: the user may have sorted those of an audited document
     try {
@@ -447,7 +471,13 @@ bool Stocktaking::ask(Posting posting, Asker& asker) {
     }
     if (posting == Posting::Audit && !(acceptsLaterCounts(asker) && acceptsArriving(asker)))
         return false;
-    return StorehouseDocument::ask(posting, asker);
+    if (!StorehouseDocument::ask(posting, asker))
+        return false;
+    if (const QStringList places = posting == Posting::Audit ? otherExpiries() : QStringList();
+        !places.isEmpty())
+        asker.inform("更正了[有效期至]的批号在别处仍是从前的有效期，请在那里也盘点更正：\n\n" +
+                     places.join('\n'));
+    return true;
 }
 
 QStringList Stocktaking::countedSince(Database& database) const {

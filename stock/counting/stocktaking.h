@@ -59,6 +59,7 @@ private:
     void markRows(Transaction& transaction, const QStringList& except = {});
     void markSheet(Transaction& transaction, bool isUsed); // where this was counted on the sheet
     bool acceptsArriving(Asker& asker) const;
+    QStringList otherExpiries() const;
     bool acceptsLaterCounts(Asker& asker) const;
 
     QString priceColumn_, countedStorehouse_;

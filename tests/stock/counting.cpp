@@ -56,6 +56,30 @@ TEST_P(Counting, WhatIsReadOnTheBoxCorrectsTheBook) {
     EXPECT_EQ(stock("A1", "B2").text("HWBH"), "H2");
 }
 
+TEST_P(Counting, WhereElseABatchHasTheOldExpiryIsTold) {
+    stockTwoBatches();
+    run->execute("insert into BM_BM (BM, MC, FL) values ('02', '二店', '*')");
+    run->execute("insert into YP_SPLIT (YPBM, SPLIT_YPBM) values ('A1', 'A2')");
+    run->execute("insert into KC_KCDTB (BMBM, CKBM, CKMC, YPBM, SCPH, KCSL) values "
+                 "('02', '0201', '二店仓', 'A1', 'B1', 5), ('01', '0101', '中心仓', 'A2', 'B1', 9), "
+                 "('02', '0201', '二店仓', 'A1', 'B2', 5), ('02', '0202', '旧仓', 'A1', 'B1', 0)");
+    run->execute("update KC_KCDTB set YXQZ = '2030-01-01'");
+    struct : ScriptedAsker {
+        void inform(const QString& text) override { heard << text; }
+        QStringList heard;
+    } listener;
+    Stocktaking count;
+    count.startNew();
+    count.generateFromBook({});
+    type(count, count.lines.at(0), "YXQZ", "2029-05-31");
+    ASSERT_TRUE(count.post(Posting::Audit, listener));
+    ASSERT_EQ(listener.heard.size(), 1);
+    EXPECT_TRUE(listener.heard[0].endsWith("：\n\n本店 中心仓：[" +
+                                           run->value("select MC from BM_YP where BM = 'A2'").toString() +
+                                           "](B1) 2030-01-01\n二店 二店仓：[阿莫西林胶囊](B1) 2030-01-01"))
+        << listener.heard[0].toStdString();
+}
+
 TEST_P(Counting, TwoCountOnOneSheetAndNeitherDropsTheOthersLines) {
     stockTwoBatches();
     run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL, KYSL, KCJE, CBJJ) "
