@@ -54,7 +54,7 @@ const Page pages[] = {
     {"SHD", false, true, "送货人签字", "YSDW YSGJ FHDD QYSJ DHSJ SHTX_JL SQL_ZB.YSGJ_JL=运输工具检查 DHYP_JL",
      "XH YPMC YPGG SCCJ SCPH YXQZ JLDW SL JE QYWD DHWD"},
     {"YSD", false, false, "", "",
-     "XH:7 YPMC:24 YPGG:15 JXMC:10 SCCJ:22 PZWH:17 SCPH:14 SCRQ:16 YXQZ:16 DHRQ:16 SL:11 HGSL:11 YSJL:9 "
+     "XH:7 YPMC:22 YPGG:15 JXMC:10 SCCJ:20 PZWH:17 SCPH:18 SCRQ:16 YXQZ:16 DHRQ:16 SL:11 HGSL:11 YSJL:9 "
      "YSR2:11"},
     {"RKD", true, true, "送货人签字", ""},
     {"THD", true, true, "供货方签字", ""},
