@@ -496,8 +496,7 @@ static QStringList withReturnedTogether(const QStringList& sales) {
 }
 
 // Less what earlier returns have paid back.
-Dataset SalesReturn::stillPaid() const {
-    const QStringList sales = withReturnedTogether(sourcesOf("XSD"));
+Dataset SalesReturn::stillPaid(const QStringList& sales) const {
     const QVariantList numbers(sales.begin(), sales.end());
     const QString marks = marksFor(sales.size());
     Database& database = *FormDM->MainConnection;
@@ -530,16 +529,45 @@ Dataset SalesReturn::stillPaid() const {
     return paid;
 }
 
+Dataset SalesReturn::stillPaid() const {
+    return stillPaid(withReturnedTogether(sourcesOf("XSD")));
+}
+
+// What each sale had goes back as that one was paid.
 Dataset SalesReturn::refundAsPaid() const {
     Dataset ways = Dataset::ofTable("XTD_JS");
     if (sourcesOf("XSD").isEmpty())
         return ways;
-    const Dataset paid = stillPaid();
-    double left = 0;
-    for (int i = 0; i < lines.count(); ++i)
-        if (!lines.at(i).isEmpty("LYID"))
-            left += lines.at(i).number("HJ");
-    left = RoundMoney(std::min(left - sales_.writeDown(lines), head().number("YJS")) - unpaid() - insured);
+    QList<std::pair<QStringList, double>> parts;
+    double all = 0, worth = 0;
+    const double writeDown = sales_.writeDown(lines);
+    for (int sale = 0; sale < sales_.headers.count(); ++sale) {
+        const QString number = sales_.headers.at(sale).text("ID");
+        double value = -sales_.writeDownOf(sale, lines, writeDown);
+        for (int i = 0; i < lines.count(); ++i)
+            if (lines.at(i).text("LYID") == number)
+                value += lines.at(i).number("HJ");
+        worth += value;
+        value -= unpaidOf(sale);
+        all += value;
+        const auto part =
+            std::ranges::find_if(parts, [&](const auto& one) { return one.first.contains(number); });
+        if (part == parts.end())
+            parts.emplace_back(withReturnedTogether({number}), value);
+        else
+            part->second += value;
+    }
+    double left = RoundMoney(std::min(worth, head().number("YJS")) - unpaid() - insured);
+    for (const auto& [sales, value] : std::as_const(parts)) {
+        const double share = all > 0 ? RoundMoney(left * value / all) : 0;
+        payBack(ways, stillPaid(sales), share);
+        all -= value;
+        left -= share;
+    }
+    return ways;
+}
+
+void SalesReturn::payBack(Dataset& ways, const Dataset& paid, double left) const {
     double open = paid.sum("JSJE");
     for (int i = 0; i < paid.count() && left > 0; ++i) {
         const RowView payment = paid.at(i);
@@ -557,7 +585,6 @@ Dataset SalesReturn::refundAsPaid() const {
         }
         way.set("JSJE", way.number("JSJE") + share);
     }
-    return ways;
 }
 
 void SalesReturn::proposeRefund() {

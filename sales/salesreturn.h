@@ -75,6 +75,8 @@ private:
     void keepShares();
     double receivedLater(const QStringList& numbers) const;
     Dataset stillPaid() const;
+    Dataset stillPaid(const QStringList& sales) const;
+    void payBack(Dataset& ways, const Dataset& paid, double left) const;
     double pointsWorth(double amount) const;
     double pointsBack() const;
     double owedInKind() const;

@@ -196,6 +196,21 @@ TEST_P(CounterReturn, WhatComesBackWithOtherSalesIsPaidBackAsItWasPaid) {
     EXPECT_EQ(paidBack(PaidBy::Cash), 36);
 }
 
+TEST_P(CounterReturn, EachOfTwoSalesGetsBackWhatItWasPaidWith) {
+    const QString byCard = sell(), inCash = sell(); // two boxes for 24 each
+    payWith(PaidBy::StoredValue, byCard, 24);
+    run->execute("delete from XSD_JS where LX = 0 and ID = ?", {byCard});
+    copy(byCard);
+    goods->copySale(inCash);
+    type(*goods, goods->lines.at(1), "XS", "1");
+    ASSERT_TRUE(acceptProposal());
+    const QString paidBack = "select LX, sum(JSJE) from XTD_JS group by LX order by LX";
+    EXPECT_EQ(linesOf(*FormDM->MainConnection, paidBack), "0 12\n2 24");
+    copy(inCash);
+    ASSERT_TRUE(acceptProposal());
+    EXPECT_EQ(linesOf(*FormDM->MainConnection, paidBack), "0 24\n2 24");
+}
+
 TEST_P(CounterReturn, WhatAReceiptWroteDownWasNotPaid) {
     const QString sale = sell(); // 6 of 24 by card, 17 later, and 1 was let off
     payWith(PaidBy::StoredValue, sale, 6);
