@@ -296,8 +296,13 @@ void TFormPrintFormat_ALL::listFields() {
                                         {"每页行数", "AllRows"},
                                         {"打印时间", "NOW"},
                                         {"操作员编码", "CZYBM"},
-                                        {"记录数", "RECORDCOUNT"}})
+                                        {"记录数", "RECORDCOUNT"}}) {
+        const bool isAmount = QStringList{"DXJE", "XXJE"}.contains(name);
+        if (isAmount ? report_.header.isEmpty() // only documents have one
+                     : QString(name) == "CurrentXJ" && !report_.lines.has(report_.summed()))
+            continue;
         add(common, caption, name);
+    }
     if (!report_.names.isEmpty()) {
         QTreeWidgetItem* own = group(QStringLiteral("报表"));
         for (const QString& name : report_.names)

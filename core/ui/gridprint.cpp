@@ -65,7 +65,8 @@ Dataset tableWithFooter(const DataGrid& grid) {
 QHash<QString, int> ownDecimals(const DataGrid& grid) {
     QHash<QString, int> decimals;
     for (const GridColumn& column : grid.columns())
-        if (column.decimals >= 0)
+        if (column.decimals >= 0 &&
+            (column.alignedAsNumber || std::as_const(grid).dataset()->column(column.field).isNumber()))
             decimals.insert(column.field, column.decimals);
     return decimals;
 }

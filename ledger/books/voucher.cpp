@@ -125,8 +125,9 @@ void Voucher::checkLine(const RowView& line, SaveMode) {
 }
 
 void Voucher::completeHeader() {
-    if (difference() != 0)
-        throw CheckFailure("借方和贷方金额合计不相等！", "JFJE", lines.count() - 1);
+    if (const int last = lines.count() - 1; difference() != 0)
+        throw CheckFailure("借方和贷方金额合计不相等！", lines.at(last).number("DFJE") != 0 ? "DFJE" : "JFJE",
+                           last);
 }
 
 void Voucher::book(const Booking& booking) {
