@@ -231,7 +231,8 @@ void CounterForm::begin(const QString& number) {
 
 bool CounterForm::mayDropDocument() {
     finishSilently(this);
-    return !canEdit() || sales().lines.sum("SL") == 0 || SalesForm::mayDropDocument();
+    // Whoever may enter no more hasn't seen his sale go yet.
+    return sales().isAudited() || sales().lines.sum("SL") == 0 || SalesForm::mayDropDocument();
 }
 
 void CounterForm::showDocument(const QString& number) {

@@ -3,6 +3,7 @@
 #include "core/rules/context.h"
 #include "core/rules/passwords.h"
 #include "core/rules/texts.h"
+#include "documents/lockedrows.h"
 #include "masterdata/lookup/lists.h"
 #include "shell/optionlist.h"
 #include "shell/optionrules.h"
@@ -69,8 +70,10 @@ QString refusalOf(const Option& option, const QString& value) {
     }
 }
 
-PaidPrice paidPrice(const QHash<QString, QString>& options) {
-    return {options["GG_XTBL JJ_GZFS"], options["GG_XTBL RT"].toDouble()};
+// As it is stored: somebody else may have changed the one option while this window shows the other.
+PaidPrice paidPrice(Transaction& transaction) {
+    const Dataset options = lockedRows(transaction, "GG_XTBL", {{1}});
+    return {options.at(0).text("JJ_GZFS"), options.at(0).number("RT")};
 }
 
 } // namespace
@@ -155,8 +158,9 @@ void Options::save() {
         for (const Option& option : allOptions())
             if (isChanged(option) && !option.isLocal())
                 write(transaction, option);
-        convertPurchasePrices(transaction.database(), paidPrice(read_), paidPrice(values_));
+        const PaidPrice before = paidPrice(transaction);
         shared_.apply(transaction);
+        convertPurchasePrices(transaction.database(), before, paidPrice(transaction));
     });
     for (const Option& option : allOptions()) // stored, whatever becomes of the settings file
         if (!option.isLocal())

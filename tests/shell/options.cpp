@@ -107,6 +107,18 @@ TEST_P(OptionsOfASet, WhatWasLastPaidIsOfferedWhateverTaxTheOptionsNameNow) {
         << "what is there already cost as much as before";
 }
 
+TEST_P(OptionsOfASet, PricesFollowWhatIsStoredNotWhatAnOldWindowShows) {
+    run->execute("update GG_XTBL set RT = 13, JJ_GZFS = 'DJ_HS'");
+    run->execute("insert into BM_YP (BM, MC, JJ, GZJ) values ('A', '甘草', 10, 11.3)");
+    Options first, second;
+    first.enter("GG_XTBL JJ_GZFS", "DJ");
+    first.save();
+    EXPECT_EQ(run->value("select GZJ from BM_YP"), 10);
+    second.enter("GG_XTBL RT", "9");
+    second.save();
+    EXPECT_NEAR(run->value("select GZJ from BM_YP").toDouble(), 11.3 / 1.09, 0.0001);
+}
+
 TEST_P(OptionsOfASet, AreStoredOnceWhenTheSettingsFileWasOutOfReach) {
     run->execute("update GG_XTBL set RT = 13");
     run->execute("insert into BM_YP (BM, MC, JJ, GZJ) values ('A', '甘草', 10, 10)");
