@@ -23,14 +23,10 @@ QHash<QString, QList<Row>> linesByDrug(Dataset& ordered) {
 // What other documents deliver of the lines that they were copied from.
 using Kept = QHash<QString, double>;
 
-QString keyOf(const QVariant& order, const QVariant& line) {
-    return keyText({order, line});
-}
-
 // How much of a quantity an ordered line has room for, or can give back.
 double roomOf(const Row& line, const Ordered& ordered, bool takesBack, const Kept& kept = {}) {
     const double done = line.number(ordered.done);
-    return std::max(0.0, takesBack ? done - kept.value(keyOf(line.value("ID"), line.value("XH")))
+    return std::max(0.0, takesBack ? done - kept.value(keyText({line.value("ID"), line.value("XH")}))
                                    : line.number(ordered.quantity) - done);
 }
 
@@ -167,7 +163,7 @@ static Kept keptByOthers(Database& database, const Ordered& ordered, const QStri
     const auto count = [&](const Dataset& copies, int sign) {
         for (int i = 0; i < copies.count(); ++i)
             if (const RowView line = copies.at(i); line.text("LYLX") + "_MX" == ordered.lines)
-                kept[keyOf(line.value("LYID"), line.value("LYXH"))] += sign * line.number("SL");
+                kept[keyText({line.value("LYID"), line.value("LYXH")})] += sign * line.number("SL");
     };
     for (const QString& order : orders) { // the one that is taken back is still among them
         Dataset all = tracedToOrders(
