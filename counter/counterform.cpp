@@ -324,6 +324,8 @@ bool CounterForm::takeScan(const QString& code) {
             return false;
         }
     }
+    if (!isElsewhere)
+        learnRights();
     if (isElsewhere || !canEdit()) {
         loadSounds();
         PlayNotice(":/sounds/refused.wav");

@@ -411,6 +411,18 @@ bool DocumentForm::focusNextPrevChild(bool next) {
 
 // --- what is shown
 
+void DocumentForm::learnRights() {
+    if (isDraft() && !canEdit() && attempt(this, {}, [] { FormDM->Renew(); }) && canEdit())
+        refresh();
+}
+
+// A key or a click that nothing takes.
+bool DocumentForm::event(QEvent* event) {
+    if (event->type() == QEvent::MouseButtonPress || event->type() == QEvent::KeyPress)
+        learnRights();
+    return QWidget::event(event);
+}
+
 void DocumentForm::refresh() {
     const bool editable = canEdit();
     const bool staysOpen = layout_.isArranged && document_->isAudited() && !inReview_ &&

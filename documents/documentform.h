@@ -81,6 +81,7 @@ public:
 protected:
     // Called after every change of what is shown: another document, an audit, a department.
     virtual void refresh();
+    bool event(QEvent* event) override;
     bool focusNextPrevChild(bool next) override;
     virtual void showCurrentLine() {} // after every change of the lines, too
     virtual void headerButton(const QString& /*field*/) {}
@@ -97,6 +98,7 @@ protected:
 
     // Who may add no documents is shown them; he may audit them as they are.
     bool canEdit() const { return isDraft() && document_->rightRefusal("Add").isEmpty(); }
+    void learnRights(); // whoever missed one may have got it since
     // For what stores it: whoever has lost the right since he began is told so.
     bool isDraft() const { return document_->isOpen() && !document_->isAudited() && !inReview_; }
     bool needsReview() const;

@@ -11,6 +11,7 @@
 #include "masterdata/lookup/prices.h"
 #include "masterdata/lookup/search.h"
 #include "masterdata/lookup/supervision.h"
+#include "sales/paidsales.h"
 #include "sales/salepayment.h"
 #include "sales/vouchers.h"
 
@@ -96,21 +97,6 @@ double SalesReturn::unpaid() const {
     for (int i = 0; i < sales_.headers.count(); ++i)
         unpaid += unpaidOf(i);
     return std::clamp(RoundMoney(unpaid), 0.0, std::max(0.0, head().number("YJS")));
-}
-
-// By receipts, on top of what was paid with the sales themselves.
-double SalesReturn::receivedLater(const QStringList& numbers) const {
-    QList<QVariantList> keys;
-    for (const QString& number : numbers)
-        keys << QVariantList{number};
-    const Dataset sales = keyedRows(*FormDM->MainConnection, "XSD_ZB", keys);
-    double received = 0;
-    for (int i = 0; i < sales.count(); ++i) {
-        const RowView sale = sales.at(i);
-        received += sale.number("EJS") - sale.number("XJS") - sales_.writtenDownLater(sale) -
-                    sales_.openOfReturns(sale, "Z.EJS - coalesce(Z.XJS, 0)");
-    }
-    return std::max(0.0, RoundMoney(received));
 }
 
 void SalesReturn::takePaymentTerm(const RowView&) {
@@ -476,61 +462,11 @@ void SalesReturn::copyLine(const RowView& sold, bool sameDepartment) {
 
 // --- how the money goes back
 
-// With those that came back together with one of them: nobody can say any more which of them a return paid
-// back in which way.
-static QStringList withReturnedTogether(const QStringList& sales) {
-    if (sales.isEmpty())
-        return {};
-    const Dataset found = FormDM->MainConnection->select(
-        "with recursive T (ID) as (select ID from XSD_ZB where ID in " + marksFor(sales.size()) +
-            " union select B.LYID from T "
-            "join GG_DJLY A on A.DJLX = 'XTD' and A.LYLX = 'XSD' and A.LYID = T.ID "
-            "join XTD_ZB Z on Z.ID = A.DJID and Z.SH = 'T' "
-            "join GG_DJLY B on B.DJLX = 'XTD' and B.LYLX = 'XSD' and B.DJID = A.DJID) "
-            "select ID from T order by ID",
-        QVariantList(sales.begin(), sales.end()));
-    QStringList all;
-    for (int i = 0; i < found.count(); ++i)
-        all << found.at(i).text("ID");
-    return all.isEmpty() ? sales : all; // somebody may just have deleted it
-}
-
-// Less what earlier returns have paid back.
-Dataset SalesReturn::stillPaid(const QStringList& sales) const {
-    const QVariantList numbers(sales.begin(), sales.end());
-    const QString marks = marksFor(sales.size());
-    Database& database = *FormDM->MainConnection;
-    Dataset paid = database.select(
-        "select * from XSD_JS where JSJE > 0 and ID in " + marks + " order by ID, XH", numbers, "XSD_JS");
-    const RowView cash = methods().find({{"LX", int(PaidBy::Cash)}});
-    if (const double later = receivedLater(sales); cash && later > 0) {
-        const Row received = paid.append();
-        received.copyFrom(cash);
-        received.set("JSJE", later);
-    }
-    Dataset paidBack =
-        database.select("select J.BM, sum(J.JSJE) as JSJE, sum(J.DXJF) as DXJF from XTD_JS J join XTD_ZB Z "
-                        "on Z.ID = J.ID where Z.SH = 'T' and "
-                        "J.ID in (select DJID from GG_DJLY where DJLX = 'XTD' and LYLX = 'XSD' and LYID in " +
-                            marks + ") group by J.BM",
-                        numbers, "XTD_JS");
-    for (int i = 0; i < paid.count(); ++i) {
-        const Row payment = paid.at(i), back = paidBack.find({{"BM", payment.value("BM")}});
-        for (const char* field : {"JSJE", "DXJF"}) {
-            const double less = back ? std::min(back.number(field), payment.number(field)) : 0;
-            payment.set(field, payment.number(field) - less);
-            if (back)
-                back.set(field, back.number(field) - less);
-        }
-    }
-    paid.setFilter([this](const RowView& payment) {
-        return payment.number("JSJE") > 0 && (insured == 0 || payment.integer("LX") != PaidBy::InsuranceCard);
-    });
-    return paid;
-}
-
 Dataset SalesReturn::stillPaid() const {
-    return stillPaid(withReturnedTogether(sourcesOf("XSD")));
+    Dataset paid = ::stillPaid(sourcesOf("XSD"), methods());
+    if (insured != 0)
+        paid.setFilter([](const RowView& payment) { return payment.integer("LX") != PaidBy::InsuranceCard; });
+    return paid;
 }
 
 // What each sale had goes back as that one was paid.
@@ -538,7 +474,7 @@ Dataset SalesReturn::refundAsPaid() const {
     Dataset ways = Dataset::ofTable("XTD_JS");
     if (sourcesOf("XSD").isEmpty())
         return ways;
-    QList<std::pair<QStringList, double>> parts;
+    QList<std::pair<QString, double>> parts;
     double all = 0, worth = 0;
     const double writeDown = sales_.writeDown(lines);
     for (int sale = 0; sale < sales_.headers.count(); ++sale) {
@@ -550,41 +486,34 @@ Dataset SalesReturn::refundAsPaid() const {
         worth += value;
         value -= unpaidOf(sale);
         all += value;
-        const auto part =
-            std::ranges::find_if(parts, [&](const auto& one) { return one.first.contains(number); });
-        if (part == parts.end())
-            parts.emplace_back(withReturnedTogether({number}), value);
-        else
-            part->second += value;
+        parts.emplace_back(number, value);
     }
+    const Dataset paid = stillPaid();
     double left = RoundMoney(std::min(worth, head().number("YJS")) - unpaid() - insured);
-    for (const auto& [sales, value] : std::as_const(parts)) {
+    for (const auto& [sale, value] : std::as_const(parts)) {
         const double share = all > 0 ? RoundMoney(left * value / all) : 0;
-        payBack(ways, stillPaid(sales), share);
+        for (const auto& [place, amount] : spreadPayment(paid, sale, share))
+            payBack(ways, paid.at(place), amount);
         all -= value;
         left -= share;
     }
     return ways;
 }
 
-void SalesReturn::payBack(Dataset& ways, const Dataset& paid, double left) const {
-    double open = paid.sum("JSJE");
-    for (int i = 0; i < paid.count() && left > 0; ++i) {
-        const RowView payment = paid.at(i);
-        const double share = RoundMoney(left * payment.number("JSJE") / open);
-        open -= payment.number("JSJE");
-        left -= share;
-        Row way = ways.find({{"BM", payment.value("BM")}});
-        if (!way) {
-            way = ways.append();
-            const RowView method = methods().find({{"BM", payment.value("BM")}}); // with its present account
-            way.copyFrom(method ? method : payment,
-                         {"BM", "MC", "KM1BM", "KM2BM", "KM3BM", "KMBM", "KMQC", "LX"});
-            way.set("ID", number());
-            way.set("XH", ways.count());
-        }
-        way.set("JSJE", way.number("JSJE") + share);
+void SalesReturn::payBack(Dataset& ways, const RowView& payment, double share) const {
+    if (share <= 0)
+        return;
+    Row way = ways.find({{"BM", payment.value("BM")}});
+    if (!way) {
+        way = ways.append();
+        const RowView method = methods().find({{"BM", payment.value("BM")}}); // with its present account
+        way.copyFrom(method ? method : payment,
+                     {"BM", "MC", "KM1BM", "KM2BM", "KM3BM", "KMBM", "KMQC", "LX"});
+        way.set("ID", number());
+        way.set("XH", ways.count());
     }
+    way.set("JSJE", way.number("JSJE") + share);
+    way.set("DXJF", way.number("DXJF") + pointsIn(payment, share));
 }
 
 void SalesReturn::proposeRefund() {
@@ -596,6 +525,10 @@ void SalesReturn::proposeRefund() {
 
 // As many as it took to pay so much, whatever they are worth by now.
 double SalesReturn::pointsWorth(double amount) const {
+    const Dataset ways = refundAsPaid();
+    if (const RowView asPaid = ways.find({{"LX", int(PaidBy::Points)}});
+        asPaid && snapped(amount - asPaid.number("JSJE")) == 0)
+        return asPaid.number("DXJF");
     if (sourcesOf("XSD").isEmpty())
         return 0;
     Dataset paid = stillPaid();
@@ -755,7 +688,7 @@ bool SalesReturn::ask(Posting posting, Asker& asker) {
 double SalesReturn::pointsBack() const {
     const Dataset ways = refundAsPaid();
     const RowView byPoints = ways.find({{"LX", int(PaidBy::Points)}});
-    return byPoints ? pointsWorth(byPoints.number("JSJE")) : 0;
+    return byPoints ? byPoints.number("DXJF") : 0;
 }
 
 // A member may have spent the points that he gives back.

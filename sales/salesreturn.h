@@ -73,10 +73,8 @@ private:
     void requirePaid() const;
     double unpaidOf(int sale) const;
     void keepShares();
-    double receivedLater(const QStringList& numbers) const;
     Dataset stillPaid() const;
-    Dataset stillPaid(const QStringList& sales) const;
-    void payBack(Dataset& ways, const Dataset& paid, double left) const;
+    void payBack(Dataset& ways, const RowView& payment, double share) const;
     double pointsWorth(double amount) const;
     double pointsBack() const;
     double owedInKind() const;

@@ -211,6 +211,27 @@ TEST_P(CounterReturn, EachOfTwoSalesGetsBackWhatItWasPaidWith) {
     EXPECT_EQ(linesOf(*FormDM->MainConnection, paidBack), "0 24\n2 24");
 }
 
+// What both had left is no longer the same money.
+TEST_P(CounterReturn, WhatIsLeftOfTwoSalesIsPaidBackAsEachWasPaid) {
+    const QString byCard = sell(), inCash = sell(); // two boxes for 24 each
+    payWith(PaidBy::StoredValue, byCard, 24);
+    run->execute("delete from XSD_JS where LX = 0 and ID = ?", {byCard});
+    copy(byCard);
+    type(*goods, goods->lines.at(0), "XS", "1");
+    goods->copySale(inCash);
+    type(*goods, goods->lines.at(1), "XS", "1");
+    ASSERT_TRUE(acceptProposal());
+    const QString paidBack = "select LX, sum(JSJE) from XTD_JS group by LX order by LX";
+    EXPECT_EQ(linesOf(*FormDM->MainConnection, paidBack), "0 12\n2 12");
+    copy(inCash);
+    ASSERT_TRUE(acceptProposal());
+    EXPECT_EQ(linesOf(*FormDM->MainConnection, paidBack), "0 24\n2 12");
+    copy(byCard);
+    EXPECT_TRUE(takeBack(PaidBy::Cash, 12).contains("不能退成现金"));
+    ASSERT_TRUE(acceptProposal());
+    EXPECT_EQ(linesOf(*FormDM->MainConnection, paidBack), "0 24\n2 24");
+}
+
 TEST_P(CounterReturn, WhatAReceiptWroteDownWasNotPaid) {
     const QString sale = sell(); // 6 of 24 by card, 17 later, and 1 was let off
     payWith(PaidBy::StoredValue, sale, 6);

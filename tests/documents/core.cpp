@@ -271,6 +271,12 @@ TEST_P(DocumentCore, WhoMayEnterNoMoreIsToldThatNothingIsStored) {
     FormDM->Renew(); // as any window does that he opens
     press(Qt::Key_S, Qt::AltModifier);
     EXPECT_TRUE(lastSaid().contains("[新增权]"));
+    run->execute("update BM_YG set QX_DJ = '''DHD1''DHD2''' where BM = '0001'");
+    press(Qt::Key_Space); // goes on where he was
+    press(Qt::Key_Down);
+    enter("A2");
+    press(Qt::Key_S, Qt::AltModifier);
+    EXPECT_EQ(run->value("select count(*) from DHD_MX").toInt(), 2);
 }
 
 TEST_P(DocumentCore, EntriesAreDroppedOnlyAfterAQuestion) {
