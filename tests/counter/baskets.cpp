@@ -199,6 +199,8 @@ struct Baskets : DocumentTest {
                 back.enter(line, "XS", QString::number(1 + below(line.integer("XS"))), asker);
             else if (back.lines.sum("SL") > line.number("SL"))
                 back.removeLine(line);
+            if (back.lines.sum("SL") == 0) // the rest had come with that drug
+                continue;
             if (const QString other = any(left); back.sourcesOf("XSD") != QStringList(other) && oneIn(2))
                 back.copySale(other);
             const bool isBack = takeBack(back, asker, [&](InsuranceRefund&) {
@@ -301,6 +303,7 @@ TEST_P(Baskets, TheSameGoodsCostTheSame) {
 
 TEST_P(Baskets, AMemberPaysNoMoreThanOthers) {
     forPharmacies([&](const Basket& basket) {
+        run->execute("update BM_YP set HYJ = 0 where HYJ > LSJ"); // which nobody offers to members
         const auto first = open(), last = open();
         first->enterCard("30001", {}, asker);
         for (Sale* sale : {first.get(), last.get()}) {
