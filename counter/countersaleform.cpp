@@ -318,6 +318,8 @@ void TFormXS_XSD_POS::afterPosting(double cash) {
     WarnIf(this, !owed.isEmpty(), owed);
     shownDue_ = 0; // the customer sees his change until the next drug is scanned
     startNext();
+    if (owed.isEmpty() && cash < 0) // after a correction
+        tell("请退还顾客" + ShortestNumber(snapped(-cash)) + "元！");
 }
 
 void TFormXS_XSD_POS::printSale() {

@@ -316,23 +316,6 @@ QList<PriceChange> GoodsReceipt::typedPrices() const {
     return changes;
 }
 
-namespace {
-
-// The lines that a question is about, by the names of their drugs, which two strengths may share.
-struct Concerned {
-    QStringList names = {};
-    int first = -1;
-
-    void add(const RowView& line, int position) {
-        if (names.isEmpty())
-            first = position;
-        if (!names.contains(line.text("YPMC")))
-            names << line.text("YPMC");
-    }
-};
-
-} // namespace
-
 // Suppliers' workbooks say 0 where they propose no retail price, and tills would give the drugs away.
 StockQuestion GoodsReceipt::questionAboutLostPrices() const {
     Concerned lost;

@@ -104,6 +104,13 @@ QStringList heldByPromotions(const QString& department, const QList<PriceChange>
     return names;
 }
 
+void Concerned::add(const RowView& line, int position) {
+    if (names.isEmpty())
+        first = position;
+    if (!names.contains(line.text("YPMC")))
+        names << line.text("YPMC");
+}
+
 QString priceQuestion(const QStringList& drugs, const QString& prices) {
     if (drugs.isEmpty())
         return {};

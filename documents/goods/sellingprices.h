@@ -30,6 +30,14 @@ QList<PriceChange> changedPrices(const Dataset& lines);
 // also those that it hasn't lowered.
 QStringList heldByPromotions(const QString& department, const QList<PriceChange>& changes);
 
+// The lines that a question is about, by the names of their drugs, which two strengths may share.
+struct Concerned {
+    QStringList names = {};
+    int first = -1;
+
+    void add(const RowView& line, int position);
+};
+
 // Asks whether drugs of these names may have such prices; "" when there are none.
 QString priceQuestion(const QStringList& drugs, const QString& prices);
 // The same for drugs that lose their retail price, as by a markup on a purchase price that they don't have.

@@ -4,6 +4,7 @@
 #include "core/rules/context.h"
 #include "core/rules/rounding.h"
 #include "documents/goods/incoming.h"
+#include "documents/goods/sellingprices.h"
 #include "documents/lockedrows.h"
 #include "masterdata/lookup/prices.h"
 #include "masterdata/lookup/supervision.h"
@@ -233,31 +234,41 @@ QList<StockMove> PurchaseReturn::stockMoves(const RowView& line) const {
     return {move};
 }
 
-// A new document begins with the usual supplier, who may never have brought the batch.
+// A new document begins with the usual supplier, who may have brought nothing of the batch, or less of it.
 bool PurchaseReturn::acceptsSupplier(Asker& asker) const {
+    const auto batchOf = [](const RowView& line) { return keyText({line.text("YPBM"), line.text("SCPH")}); };
     QVariantList drugs;
-    for (int i = 0; i < lines.count(); ++i)
+    QHash<QString, double> returned;
+    for (int i = 0; i < lines.count(); ++i) {
         drugs << lines.at(i).value("YPBM");
-    QHash<QString, QStringList> suppliers;
+        returned[batchOf(lines.at(i))] += lines.at(i).number("SL");
+    }
+    QHash<QString, QHash<QString, double>> suppliers; // and how much they haven't got back
     for (const Listed& list : listed(*FormDM->MainConnection, drugs)) {
         const Dataset received = FormDM->MainConnection->select(
-            "select distinct M.YPBM, M.SCPH, Z.DWBM from RKD_MX M join RKD_ZB Z on Z.ID = M.ID "
-            "where Z.SH = 'T' and M.SCPH <> '' and M.YPBM in " +
-                list.sql,
+            "select T.YPBM, T.SCPH, T.DWBM, sum(T.SL) as SL from (select M.YPBM, M.SCPH, Z.DWBM, M.SL from "
+            "RKD_MX M join RKD_ZB Z on Z.ID = M.ID where Z.SH = 'T' and M.SCPH <> '' union all select "
+            "M.YPBM, M.SCPH, Z.DWBM, -M.SL from THD_MX M join THD_ZB Z on Z.ID = M.ID where Z.SH = 'T' and "
+            "M.SCPH <> '') T where T.YPBM in " +
+                list.sql + " group by T.YPBM, T.SCPH, T.DWBM",
             list.values, "RKD_MX");
         for (int i = 0; i < received.count(); ++i)
-            suppliers[keyText({received.at(i).text("YPBM"), received.at(i).text("SCPH")})]
-                << received.at(i).text("DWBM");
+            suppliers[batchOf(received.at(i))][received.at(i).text("DWBM")] = received.at(i).number("SL");
     }
+    const QString supplied = "[" + head().text("DWMC") + "]供货的，";
     QStringList others;
     for (int i = 0; i < lines.count(); ++i) {
         const RowView line = lines.at(i);
-        const QStringList known = suppliers.value(keyText({line.text("YPBM"), line.text("SCPH")}));
+        const auto known = suppliers.value(batchOf(line));
+        const QString text = "[" + line.text("YPMC") + "]的批号[" + line.text("SCPH") + "]";
+        const double brought = known.value(head().text("DWBM"));
         if (!known.isEmpty() && !known.contains(head().text("DWBM")))
-            others << "[" + line.text("YPMC") + "]的批号[" + line.text("SCPH") + "]";
+            others << text + "不是" + supplied;
+        else if (known.size() > 1 && snapped(returned.value(batchOf(line)) - brought) > 0)
+            others << text + "只有" + ShortestNumber(std::max(0.0, brought)) + line.text("JLDW") + "是" + supplied;
     }
-    return others.isEmpty() || asker.confirm(others.join("\n") + "\n不是[" + head().text("DWMC") +
-                                             "]供货的，您确信要退给该供货商吗？");
+    others.removeDuplicates();
+    return others.isEmpty() || asker.confirm(others.join("\n") + "\n您确信要退给该供货商吗？");
 }
 
 // What another shop has sent may cost more here than its supplier ever got.
@@ -275,20 +286,16 @@ static bool costsMoreThanPaid(const RowView& line) {
 bool PurchaseReturn::acceptsPrices(Asker& asker) {
     receipts_.forget();
     receipts_.read(sourcesOf("RKD"));
-    QStringList others;
-    int first = -1;
+    Concerned others;
     for (int i = 0; i < lines.count(); ++i) {
         const RowView line = lines.at(i), received = receipts_.lineOf(line);
-        if (received ? line.number("DJ") == received.number("DJ") : !costsMoreThanPaid(line))
-            continue;
-        others << "[" + line.text("YPMC") + "]";
-        first = first < 0 ? i : first;
+        if (received ? line.number("DJ") != received.number("DJ") : costsMoreThanPaid(line))
+            others.add(line, i);
     }
-    others.removeDuplicates();
-    if (others.isEmpty() ||
-        asker.confirm(others.join("、") + "的单价与原采购入库单中的不同，您确信要继续吗？"))
+    if (others.names.isEmpty() ||
+        asker.confirm(priceQuestion(others.names, "的单价与原采购入库单中的不同")))
         return true;
-    goToLine(first);
+    goToLine(others.first);
     continuesAt = typedPrice();
     return false;
 }

@@ -891,6 +891,26 @@ TEST_P(Receipt, WhatWasPaidLessOrToAnotherSupplierIsClaimedSo) {
     EXPECT_EQ(back.head().number("YJS"), 80);
 }
 
+TEST_P(Receipt, NoSupplierGetsBackMoreOfABatchThanHeBroughtUnasked) {
+    for (const auto& [supplier, pieces] : {std::pair("10001", 10), {"10002", 5}}) {
+        GoodsReceipt receipt;
+        fill(receipt, "A1", "B1", pieces, 8);
+        receipt.enterPartner(supplier, false, asker);
+        ASSERT_EQ(audit(receipt), "");
+    }
+    PurchaseReturn back;
+    back.startNew();
+    back.enterPartner("10002", false, asker);
+    back.enterDrug("A1", DrugEntry::Typed, asker);
+    back.chooseBatch(back.lines.at(0), "B1", "0101");
+    type(back, back.lines.at(0), "SL", "6");
+    asker.yes = false;
+    EXPECT_FALSE(back.post(Posting::Audit, asker));
+    EXPECT_TRUE(asker.questions.last().contains("的批号[B1]只有5")) << asker.questions.last().toStdString();
+    type(back, back.lines.at(0), "SL", "5");
+    EXPECT_TRUE(back.post(Posting::Audit, asker)) << asker.questions.last().toStdString();
+}
+
 // Its receipt was corrected while it waited for its reviewer.
 TEST_P(Receipt, AReturnAtAnotherPriceThanWasPaidIsAskedAbout) {
     GoodsReceipt receipt;
