@@ -180,6 +180,8 @@ void Options::write(Transaction& transaction, const Option& option) {
     if (option.place() == "GG_XTBL") {
         const bool isNumber = option.kind == Integer || option.kind == Decimal;
         shared_.at(0).set(option.name(), isNumber && entered.isEmpty() ? QVariant() : QVariant(entered));
+    } else if (read(option) != read_[option.key]) { // the other options are one row, which tells by itself
+        throw Failure(QString("[%1]已被其他用户修改，请重新打开！").arg(option.caption));
     } else if (option.place() == "GG_KM") {
         transaction.database().execute("insert into GG_KM (KMMC, KMBM) values (?, ?) "
                                        "on conflict (KMMC) do update set KMBM = excluded.KMBM",

@@ -127,6 +127,9 @@ void PrintFormats::choose(const PrintFormat& format) {
         ini.commit();
         return;
     }
+    if (const PrintFormat stored = PrintFormats(kind_, code_, fullName_).common_;
+        stored.file != common_.file || stored.text != common_.text)
+        throw Failure(QStringLiteral("[%1]的打印格式已被其他用户修改，请重新打开！").arg(fullName_));
     const Registry& registry = registryOf(kind_);
     QString columns = "FileName=?,Preview=?,FileData=?,AddDate=?";
     QVariantList values{format.file, format.preview, format.text.toUtf8(), FormDM->MainConnection->now()};

@@ -1173,7 +1173,7 @@ QStringList leftOut(Database& file, Database& here, const QList<ExchangeTable>& 
         const QString name = table.text("TableName");
         if (!from.has(name) || std::ranges::any_of(chosen, [&](const auto& one) { return one.name == name; }))
             continue;
-        Dataset sent = from.rows(name, {"SH = 'T'", {}});
+        Dataset sent = file.select("select ID from " + name + " where SH = 'T'", {}, name);
         const int missing = sent.count() - to.rowsOf(name, valuesOf(allRows(sent), "ID"), {"ID"}).count();
         if (missing > 0)
             texts << QString("%1: %2 条没有接收，因为没有选中！").arg(table.text("DisplayName")).arg(missing);

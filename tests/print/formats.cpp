@@ -3,6 +3,7 @@
 #include "core/print/layouts.h"
 #include "core/print/printing.h"
 #include "tests/print/painted.h"
+#include "tests/support/refusal.h"
 #include "tests/support/run.h"
 
 #include <QApplication>
@@ -69,6 +70,15 @@ TEST_P(Formats, WhatAnEmployeeHasMadeOfTheUsualFormatIsHisAlone) {
         FormDM->UserLoginName = FormDM->UserCode = employee;
         EXPECT_EQ(GetDocumentPrintFormat("RKD").text, text);
     }
+}
+
+TEST_P(Formats, NobodyOverwritesACommonFormatThatHeHasNotSeen) {
+    PrintFormats first("DJ", "RKD"), second("DJ", "RKD");
+    first.choose({"全店.html", "<p>一</p>"});
+    EXPECT_NE(refusalOf([&] { second.choose({"全店.html", "<p>二</p>"}); }), "");
+    EXPECT_EQ(GetDocumentPrintFormat("RKD").text, "<p>一</p>");
+    first.choose({"全店.html", "<p>三</p>"});
+    EXPECT_EQ(GetDocumentPrintFormat("RKD").text, "<p>三</p>");
 }
 
 TEST_P(Formats, AReportWithoutATemplateIsPrintedAsATable) {

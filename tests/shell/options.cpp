@@ -26,8 +26,13 @@ TEST_P(OptionsOfASet, AreStoredOneByOne) {
     EXPECT_EQ(FormDM->QtyDecimals, 3);
     EXPECT_EQ(Options().value("GG_KM 现金"), "1002");
     EXPECT_EQ(FormDM->DefaultIni.text("Public", "Birthdy_Alert_Days"), "5");
-    others.enter("GG_XTBL DZ", "胜利路2号");
-    EXPECT_NE(refusalOf([&] { others.save(); }), "") << "he hasn't seen the present address";
+    for (const auto& [option, value] :
+         {std::pair("GG_XTBL DZ", "胜利路2号"), {"GG_TB_XS 数量", "4"}, {"GG_KM 现金", "1012"}}) {
+        const QString seen = others.value(option);
+        others.enter(option, value);
+        EXPECT_NE(refusalOf([&] { others.save(); }), "") << "he hasn't seen the present " << option;
+        others.enter(option, seen);
+    }
 }
 
 TEST_P(OptionsOfASet, AreStoredAgainAfterAPasswordThatCouldNotBe) {
