@@ -501,8 +501,13 @@ void Stocktaking::markRows(Transaction& transaction, const QStringList& except) 
             QVariantList{number(), storehouse()} + list.values);
 }
 
-// Whoever audits the draft in another window isn't asked about later counts: they wait for the next list.
 void Stocktaking::storeMore(Transaction& transaction) {
+    // Somebody else may have counted other lines of it meanwhile.
+    transaction.database().execute("update PDD_ZB set ZSL = M.SL, ZJE = M.JE from (select coalesce(sum(SL), "
+                                   "0) as SL, coalesce(sum(JE), 0) as JE from PDD_MX where ID = ? and FLAG = "
+                                   "'T') M where ID = ?",
+                                   {number(), number()});
+    // Whoever audits the draft in another window isn't asked about later counts: they wait for the next list.
     markRows(transaction, countedSince(transaction.database()));
 }
 

@@ -35,6 +35,24 @@ TEST_P(Counting, OnlySelectedLinesAreBookedAndOnlyWhileTheBookStands) {
     EXPECT_EQ(stock("A1", "B2").number("KYSL"), 10);
 }
 
+TEST_P(Counting, TwoPeopleWhoCountIntoOneListSeeAllOfIt) {
+    stockTwoBatches();
+    Stocktaking count, hers, his;
+    count.startNew();
+    count.generateFromBook({});
+    type(count, count.lines.at(0), "SPSL", "10");
+    count.save(SaveMode::Button);
+    hers.open(count.number());
+    his.open(count.number());
+    type(hers, hers.lines.at(0), "SPSL", "9");
+    hers.save(SaveMode::Button);
+    type(his, his.lines.at(1), "SPSL", "8");
+    his.save(SaveMode::Button);
+    count.open(count.number());
+    EXPECT_EQ(count.head().number("ZSL"), -3);
+    EXPECT_EQ(count.head().number("ZJE"), -9);
+}
+
 // A later count corrects nothing that nobody has typed into it.
 TEST_P(Counting, WhatIsReadOnTheBoxCorrectsTheBook) {
     stockTwoBatches();
