@@ -1,11 +1,8 @@
 #include "core/rules/context.h"
 #include "core/ui/listing.h"
-#include "core/ui/messages.h"
 #include "documents/dialogs/dialogs.h"
 
 void ShowSettlementHistory(QWidget* owner, const RowView& header, const QString& kind) {
-    if (LacksDocumentRight(owner, "JZPZ", "See"))
-        return;
     const QString number = header.text("ID");
     Dataset rows = FormDM->MainConnection->select(
         "select * from (select Z.RQ as RQ, '收款单' as DJMC, Z.ID as ID, M.XJS, Z.JBRMC, Z.BZ from SKD_ZB "
