@@ -106,6 +106,7 @@ void takeOut(HeadOffice& office, const QString& kind, const QString& number) {
     else
         for (const QString& part : QStringList{kind + "_ZB"} + partsOf(kind + "_ZB"))
             office.database->execute("delete from " + part + " where ID = ?", {number});
+    office.database->execute("delete from GG_DJLY where DJLX = ? and DJID = ?", {kind, number});
 }
 
 void followAdvice(HeadOffice& office, const QList<ExchangeTable>& tables, const QString& advice) {
