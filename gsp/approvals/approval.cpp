@@ -206,7 +206,7 @@ bool Approval::canSign(int step) const {
 }
 
 void Approval::checkSigning(int step) const {
-    ::checkSigning(head(), kind.steps, step, "[" + kind.steps[step - 1].signer + "]意见");
+    ::checkSigning(record, kind.steps, step, "[" + kind.steps[step - 1].signer + "]意见");
 }
 
 void Approval::sign(int step, const QString& signer) {

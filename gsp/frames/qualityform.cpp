@@ -219,7 +219,7 @@ void QualityForm::signInOrder(int step) {
         if (Confirm(this, "您已签过字了。您是要打算取消签字吗?"))
             signStep(record, step, {});
     } else {
-        checkSigning(record, record_.kind.steps, step, "[" + is.signer + "处理意见]");
+        checkSigning(record_.rows, record_.kind.steps, step, "[" + is.signer + "处理意见]");
         if (const auto signer = askSigner(this, record, is.post))
             signStep(record, step, *signer);
     }

@@ -1,10 +1,12 @@
 #include "gsp/frames/signing.h"
 
+#include "core/data/catalogue.h"
 #include "core/data/failure.h"
 #include "core/data/limits.h"
 #include "core/rules/context.h"
 #include "core/rules/names.h"
 #include "documents/dialogs/dialogs.h"
+#include "documents/lockedrows.h"
 
 static QString signerOf(const RowView& record, int step) {
     return record.text(QString("QZ%1").arg(step));
@@ -18,9 +20,23 @@ bool isOpenToUser(const RowView& record, int step) {
     return signerOf(record, step).isEmpty() || isSignedByUser(record, step);
 }
 
-void checkSigning(const RowView& record, const QList<SigningStep>& steps, int step, const QString& opinion) {
+// By now, wherever that was.
+static bool isSigned(const Dataset& records, int step) {
+    const RowView record = records.current();
+    if (record.isNew())
+        return false;
+    QVariantList key;
+    for (const QString& part : Catalogue::instance().table(records.table())->key)
+        key << record.stored(part);
+    const Dataset stored = keyedRows(*FormDM->MainConnection, records.table(), {key});
+    return !stored.isEmpty() && !signerOf(stored.at(0), step).isEmpty();
+}
+
+void checkSigning(const Dataset& records, const QList<SigningStep>& steps, int step, const QString& opinion) {
+    const RowView record = records.current();
     if (step > 1 && signerOf(record, step - 1).isEmpty())
-        throw Failure("[" + steps[step - 2].signer + "]还没有签字！");
+        throw Failure("[" + steps[step - 2].signer + "]" +
+                      (isSigned(records, step - 1) ? "已在别处签字，请重新打开后再签字！" : "还没有签字！"));
     if (const QString field = QString("YJ%1").arg(step); record.isEmpty(field))
         throw CheckFailure("请先填写" + opinion + "！", field);
 }

@@ -13,8 +13,8 @@ struct SigningStep {
 
 bool isSignedByUser(const RowView& record, int step);
 bool isOpenToUser(const RowView& record, int step); // unsigned, or signed by himself
-// `opinion` is the caption of the step's opinion.
-void checkSigning(const RowView& record, const QList<SigningStep>& steps, int step, const QString& opinion);
+// Of the current record; `opinion` is the caption of the step's opinion.
+void checkSigning(const Dataset& records, const QList<SigningStep>& steps, int step, const QString& opinion);
 // The name of somebody in the record's department who holds the post; nothing unless he gives his password.
 std::optional<QString> askSigner(QWidget* owner, const RowView& record, const QString& post);
 void signStep(const Row& record, int step, const QString& signer); // nobody takes the signature back

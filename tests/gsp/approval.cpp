@@ -155,6 +155,14 @@ TEST_P(Approvals, SignaturesComeInTheirOrder) {
     EXPECT_TRUE(approval.canSign(2));
     approval.head().set("YJ3", "");
     EXPECT_EQ(refusalOf([&] { approval.checkSigning(3); }), "请先填写[负责人]意见！");
+
+    approval.save();
+    Approval open(buyerApproval);
+    open.open("G1");
+    run->execute("update GSP_Customer set QZ2 = ''");
+    open.open("G1");
+    run->execute("update GSP_Customer set QZ2 = '王五'");
+    EXPECT_EQ(refusalOf([&] { open.checkSigning(3); }), "[质管员]已在别处签字，请重新打开后再签字！");
 }
 
 TEST_P(Approvals, NobodyOverwritesAnothersDecision) {
