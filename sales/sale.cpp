@@ -699,6 +699,8 @@ void Sale::checkBeforePayment() const {
 bool Sale::receivePayment(const std::function<bool()>& pay) {
     if (isMember())
         readCustomerAgain();
+    if (settlement.sum("YJSJE") != 0) // each attempt begins with what had come before the correction
+        SalePayment(*this).abandon();
     if (!lines.find({{"TSFL", ephedrine}})) {
         store();
         return pay();
@@ -1283,6 +1285,9 @@ void Sale::book(const Booking& booking) {
     if (booking.isReceived)
         return;
     useVouchers(booking);
+    for (int i = settlement.count() - 1; booking.isAudit() && i >= 0; --i)
+        if (settlement.at(i).number("SK") == 0 && settlement.at(i).number("JSJE") == 0)
+            settlement.remove(settlement.at(i)); // had come before a correction, and went back
     bookPrescription(booking);
     if (booking.isAudit()) // other batches may have been taken since it was checked
         noteContent();

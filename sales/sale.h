@@ -35,6 +35,8 @@ public:
     void requireEntered(const RowView& line, const QString& field) const;
     // Stores the sale and lets the customer pay. What he is limited in counts at the other tills meanwhile.
     bool receivePayment(const std::function<bool()>& pay);
+    // Of a corrected sale: what had come stays, and what is too much for this total goes back.
+    void keepPaid(double due);
     double paidElsewhere() const; // by phone or by the medical insurance
     void dropChanges();           // since it was saved; the card that was read stays
 
@@ -114,7 +116,6 @@ private:
     static void takeCost(const Row& line, const RowView& stock, bool orDrugCost);
     void renewCosts();
     void receivedChanged();
-    void keepPaid(double due);
     void learnMultiple();
     void keepAgreed(const Dataset& told, double discount);
     bool dropSignature(Asker& asker);

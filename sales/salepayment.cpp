@@ -486,6 +486,11 @@ bool SalePayment::isCollected(const RowView& line) const {
     return isFromElsewhere(line);
 }
 
+// A till keeps the marks of what had come until the sale is posted again, whatever is tried before.
+static bool isCorrected(const Sale& sale) {
+    return sale.options.atCounter && !sale.isAudited() && sale.settlement.sum("YJSJE") != 0;
+}
+
 void SalePayment::keepCollected() {
     Dataset& settlement = sale_.settlement;
     for (int i = settlement.count() - 1; i >= 0; --i) {
@@ -500,6 +505,8 @@ void SalePayment::keepCollected() {
         }
     }
     sumSettlement(sale_.head(), settlement);
+    if (isCorrected(sale_)) // also what an attempt that was refused left out
+        sale_.keepPaid(due());
 }
 
 void SalePayment::saveCollected() {
@@ -512,7 +519,30 @@ void SalePayment::saveCollected() {
     sale_.store();
 }
 
+// Given back when the correction began, they may have served elsewhere since.
+void SalePayment::dropSpentVouchers() {
+    const Row line = sale_.settlement.find({{"LX", int(PaidBy::Voucher)}});
+    if (!line || line.isEmpty("PH"))
+        return;
+    const QStringList numbers = line.text("PH").split(',');
+    const Dataset free = FormDM->MainConnection->select(
+        "select M.HM, B.MZ from DJQ_MX M join DJQ_ZB B on B.PH = M.PH where coalesce(M.ZT, 0) <> 1 and M.HM in " +
+            marksFor(numbers.size()) + " order by M.HM",
+        QVariantList(numbers.begin(), numbers.end()));
+    if (free.count() == numbers.size())
+        return;
+    QStringList left;
+    for (int i = 0; i < free.count(); ++i)
+        left << free.at(i).text("HM");
+    line.set("PH", left.join(','));
+    line.set("YJSJE", std::min(line.number("YJSJE"), free.sum("MZ")));
+    if (left.isEmpty())
+        sale_.settlement.remove(line);
+}
+
 void SalePayment::reset() {
+    if (sale_.options.atCounter && !sale_.isAudited())
+        dropSpentVouchers();
     keepCollected();
     offerMethods();
 }
@@ -541,16 +571,15 @@ QVariant receivedBefore(const RowView& sale, const RowView& payment) {
     return sale.isEmpty("SKR") || !isMoney(payment) ? QVariant() : payment.value("JSJE");
 }
 
-// What a sale had received before its correction is what is said of it now: the next change of a line must
-// not bring back the rest. The till keeps the mark of what had come, for paying more can still be broken off
-// there.
+// In the office, what a sale had received before its correction is what is said of it now: the next change of
+// a line must not bring back the rest.
 static void renewReceived(const Row& line, const Sale& sale) {
     const double before = line.number("YJSJE"), now = line.number("JSJE");
-    if (line.integer("LX") == PaidBy::Voucher) // those that are left over are found by it
+    if (sale.options.atCounter || line.integer("LX") == PaidBy::Voucher) // vouchers to spare are found by it
         return;
     if (now < before)
         line.set("YJSJE", now);
-    else if (now > before && !sale.options.atCounter)
+    else if (now > before)
         line.set("YJSJE", receivedBefore(sale.head(), line));
 }
 
@@ -567,7 +596,8 @@ void SalePayment::finish() {
 
     sale_.settlement.removeAll();
     for (int i = 0; i < lines.count(); ++i)
-        if (lines.at(i).number("SK") != 0) {
+        if (lines.at(i).number("SK") != 0 ||
+            (sale_.options.atCounter && lines.at(i).number("YJSJE") != 0)) { // until it is posted
             const Row paid = sale_.settlement.append();
             paid.copyFrom(lines.at(i));
             renewReceived(paid, sale_);
@@ -578,7 +608,8 @@ void SalePayment::finish() {
 }
 
 void SalePayment::chooseMethod() {
-    const Dataset& settlement = sale_.settlement;
+    Dataset settlement = sale_.settlement;
+    settlement.setFilter([](const RowView& payment) { return payment.number("SK") != 0; });
     if (settlement.isEmpty())
         return;
     const RowView method =

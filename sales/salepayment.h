@@ -118,6 +118,7 @@ private:
     bool isFromElsewhere(const RowView& line) const; // by phone or from the medical insurance
     bool isCollected(const RowView& line) const;
     void keepCollected();
+    void dropSpentVouchers();
     void saveCollected();
     void chooseMethod();
 

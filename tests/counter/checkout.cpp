@@ -241,6 +241,58 @@ TEST_P(Checkout, WhatACorrectedSaleHasReceivedStaysWhenNobodyPaysMore) {
     }
 }
 
+// Nothing is given back before the sale is posted again.
+TEST_P(Checkout, ARefusedAttemptForgetsNothingThatACorrectedSaleHadReceived) {
+    sale->enterScan("6903", asker);
+    sale->enterScan("+4", asker);
+    EXPECT_EQ(sell(PaidBy::Cash, 8), "");
+    EXPECT_EQ(unaudit(*sale), "");
+    sale->enterScan("+5", asker);
+    asker.yes = false; // to a debt
+    const auto attempt = [&](double given) {
+        double received = 0;
+        EXPECT_EQ(sell(PaidBy::Cash, given, [&] { received = SalePayment(*sale).received(); }), "");
+        return received;
+    };
+    for (const double given : {2, 0, 9})
+        EXPECT_EQ(attempt(given), 8) << given;
+    EXPECT_FALSE(posted);
+    Sale again;
+    again.options.atCounter = true;
+    again.open(sale->number());
+    SalePayment payment(again);
+    payment.reset();
+    EXPECT_EQ(payment.received(), 8);
+
+    sale->enterScan("+3", asker);
+    EXPECT_EQ(SalePayment(*sale).goesBack(), 2);
+    EXPECT_EQ(attempt(6), 6);
+    EXPECT_TRUE(posted);
+    EXPECT_EQ(stored("select JSJE from XSD_JS where ID = ?").toDouble(), 6);
+}
+
+TEST_P(Checkout, AVoucherThatHasServedElsewhereLeavesTheCorrectedSale) {
+    run->execute("insert into DJQ_ZB (PH, MZ) values ('V', 5)");
+    run->execute("insert into DJQ_MX (PH, HM, ZT) values ('V', 'V1', 0)");
+    run->execute("update GG_XTBL set DJQ_QY = 'T'");
+    sale->enterScan("6903", asker);
+    sale->enterScan("+4", asker);
+    EXPECT_EQ(sell(PaidBy::Cash, 3, [&] {
+                  SalePayment payment(*sale);
+                  payment.addVoucher("V1");
+                  payment.finish();
+              }),
+              "");
+    EXPECT_TRUE(posted);
+    EXPECT_EQ(unaudit(*sale), "");
+    run->execute("update DJQ_MX set ZT = 1, ID = 'another'");
+    const auto payAgain = [&] { return checkOut(*sale, asker, [] { return true; }); };
+    EXPECT_THROW(payAgain(), Failure);
+    SalePayment payment(*sale);
+    payment.reset();
+    EXPECT_EQ(payment.received(), 3);
+}
+
 // Three boxes at 3.34, of which 0.02 was let off, from whatever batch is left.
 TEST_P(Checkout, ABatchThatOthersSellOutMeanwhileIsReplacedAtNoOtherPrice) {
     run->execute("update BM_YP set LSJ = 3.34 where BM = 'A1'");
