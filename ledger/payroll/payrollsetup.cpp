@@ -68,7 +68,7 @@ TaxBrackets::TaxBrackets()
     : SetupRows(
           {.table = "GZ_SL", .title = "个人所得税税率", .required = {"JS"}, .firstCode = "", .key = "JS"}) {}
 
-void TaxBrackets::fillNew(const Row& row) const {
+void TaxBrackets::fillNew(const Row& row, const CodeNode&) const {
     int greatest = 0;
     for (int i = 0; i < rows.count(); ++i)
         greatest = std::max(greatest, rows.at(i).integer("JS"));

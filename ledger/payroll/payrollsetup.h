@@ -20,7 +20,7 @@ public:
     double taxOf(double taxable) const;
 
 protected:
-    void fillNew(const Row& row) const override;
+    void fillNew(const Row& row, const CodeNode& place) const override;
     QString fault(const RowView& row) const override;
 
 private:

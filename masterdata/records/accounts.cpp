@@ -7,6 +7,8 @@
 
 namespace {
 
+const QString tooDeep = "科目编码不能超过三级！";
+constexpr int lastLevel = 2; // from 0 on
 const QString hasItems = "当前科目有所属的子科目(明细科目)";
 const char* const classNames[] = {"资产类", "负债类", "权益类", "成本类", "损益类"};
 
@@ -25,6 +27,11 @@ QList<CodeNode> classes() {
 
 QString fullNameBelow(const QString& parent, const QString& name, int width) {
     return (parent.isEmpty() ? name : parent + " - " + name).left(width);
+}
+
+QString pathOf(const RowView& account) {
+    const QString code = account.text("BM");
+    return account.integer("CC") == 0 ? code : account.text("FL") + "," + code;
 }
 
 void renameBelow(Transaction& transaction, const RowView& account) {
@@ -72,19 +79,22 @@ QList<CodeNode> AccountRows::children(const CodeNode& parent) const {
     return nodes;
 }
 
-Dataset AccountRows::parentAccount() const {
-    return FormDM->MainConnection->select("select * from BM_KM where ID = ?", {parent().id}, "BM_KM");
+CodeNode AccountRows::placeBelow(const RowView& row) const {
+    return {.id = pathOf(row), .level = row.integer("CC") + 1, .common = {{"FX", row.value("FX")}}};
 }
 
 void AccountRows::checkPlace() const {
-    if (parent().level >= 3)
-        throw Failure("科目编码不能超过三级！");
+    if (parent().level > lastLevel)
+        throw Failure(tooDeep);
 }
 
-void AccountRows::fillNew(const Row& row) const {
-    CodeRows::fillNew(row);
-    if (row.isEmpty("FX")) // a workbook may say it
-        row.set("FX", parentAccount().at(0).text("FX"));
+void AccountRows::fillNew(const Row& row, const CodeNode& place) const {
+    const QString side = row.text("FX"); // a workbook may say it
+    CodeRows::fillNew(row, place);
+    if (!side.isEmpty())
+        row.set("FX", side);
+    else if (row.isEmpty("FX"))
+        row.set("FX", FormDM->MainConnection->value("select FX from BM_KM where ID = ?", {place.id}));
 }
 
 void AccountRows::changed(const Row& row, const QString& field) {
@@ -119,10 +129,10 @@ void AccountRows::extract(Source source) {
 }
 
 // The item that vouchers write with this code, as the account above is kept by such items.
-QString AccountRows::itemOf(const QString& code) const {
-    const auto above = accountByPath(parent().id);
+QString AccountRows::itemOf(const RowView& row) const {
+    const auto above = accountByPath(row.text("FL"));
     return above && !above->auxiliary.isEmpty()
-               ? LookupName(auxiliaryTable(above->auxiliary), code.mid(above->code().size()))
+               ? LookupName(auxiliaryTable(above->auxiliary), row.text("BM").mid(above->code().size()))
                : QString();
 }
 
@@ -152,7 +162,9 @@ QString AccountRows::fault(const RowView& row) const {
         return "当前行[编码]还没有填呢！";
     if (!code.startsWith(above, Qt::CaseInsensitive))
         return QString("当前行[编码]的前%1位必须是[%2]！").arg(above.size()).arg(above);
-    const qsizetype path = parent().level == 0 ? 0 : parent().id.size() + 1;
+    if (row.integer("CC") > lastLevel)
+        return tooDeep;
+    const qsizetype path = row.integer("CC") == 0 ? 0 : row.text("FL").size() + 1;
     const qsizetype most = std::min<qsizetype>(rows.column("BM").width, rows.column("ID").width - path);
     if (code.size() > most)
         return QString("当前行[编码]不能超过%1个字符！").arg(most);
@@ -164,17 +176,20 @@ QString AccountRows::fault(const RowView& row) const {
     if (row.text("MC").trimmed().isEmpty())
         return "当前行[名称]还没有填呢！";
     const bool isNewCode = row.isNew() || row.stored("BM") != row.value("BM");
-    const QString item = isNewCode ? itemOf(code) : QString();
+    const QString item = isNewCode ? itemOf(row) : QString();
     if (!item.isEmpty() && item.left(rows.column("MC").width) != row.text("MC"))
         return QString("当前行[编码]不能为[%1]，它在上级科目中是[%2]的编码！").arg(code, item);
     return {};
 }
 
 void AccountRows::complete(const Row& row) {
-    const bool isFirstLevel = parent().level == 0;
-    row.set("ID", isFirstLevel ? row.text("BM") : parent().id + "," + row.text("BM"));
-    row.set("QC", fullNameBelow(isFirstLevel ? QString() : parentAccount().at(0).text("QC"), row.text("MC"),
-                                rows.column("QC").width));
+    QString above;
+    if (const RowView waiting = rows.find({{"ID", row.value("FL")}}))
+        above = waiting.text("QC");
+    else if (row.integer("CC") > 0)
+        above = accountByPath(row.text("FL"))->fullName;
+    row.set("ID", pathOf(row));
+    row.set("QC", fullNameBelow(above, row.text("MC"), rows.column("QC").width));
 }
 
 void AccountRows::store(Transaction& transaction) {

@@ -32,7 +32,9 @@ public:
 
 protected:
     void checkPlace() const override;
-    void fillNew(const Row& row) const override;
+    using CodeRows::fillNew;
+    void fillNew(const Row& row, const CodeNode& place) const override;
+    CodeNode placeBelow(const RowView& row) const override;
     QString useOf(const RowView& row) const override;
     QString removalRefusal(const RowView& row) const override;
     QString fault(const RowView& row) const override;
@@ -40,6 +42,5 @@ protected:
     void store(Transaction& transaction) override;
 
 private:
-    Dataset parentAccount() const;
-    QString itemOf(const QString& code) const;
+    QString itemOf(const RowView& row) const;
 };

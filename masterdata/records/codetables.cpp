@@ -50,9 +50,9 @@ QList<CodeNode> CodeRows::children(const CodeNode& parent) const {
 }
 
 Dataset CodeRows::wholeTree() const {
-    if (!goesByCodes())
+    if (!isTree())
         return rows;
-    Condition below{"BM like ? escape '!'", {beginningWith(parent_.code)}};
+    Condition below{"BM like ? escape '!' and BM <> ?", {beginningWith(parent_.code), parent_.code}};
     for (const auto& [field, value] : parent_.common)
         below += {field + " = ?", {value}};
     return FormDM->MainConnection->select(
@@ -73,12 +73,12 @@ QString CodeRows::nextCode() const {
     return nextFreeCode(is.table, last, parent_.code + is.firstCode);
 }
 
-void CodeRows::fillNew(const Row& row) const {
-    for (const auto& [field, value] : parent_.common)
+void CodeRows::fillNew(const Row& row, const CodeNode& place) const {
+    for (const auto& [field, value] : place.common)
         row.set(field, value);
     if (isTree()) {
-        row.set("FL", parent_.id);
-        row.set("CC", parent_.level);
+        row.set("FL", place.id);
+        row.set("CC", place.level);
     }
 }
 
@@ -92,16 +92,19 @@ Row CodeRows::append() {
     return row;
 }
 
+CodeNode CodeRows::placeBelow(const RowView& row) const {
+    return {.id = row.text("BM"), .level = row.integer("CC") + 1, .common = parent_.common};
+}
+
 std::function<void(const Row&)> CodeRows::completion() {
     checkPlace();
-    QHash<QString, int> levels; // of codes that others may lie below
+    QHash<QString, CodeNode> places; // below a code
     const Dataset stored =
-        goesByCodes() ? FormDM->MainConnection->select("select BM, CC from " + is.table) : Dataset();
+        isTree() ? FormDM->MainConnection->select("select * from " + is.table, {}, is.table) : Dataset();
     for (int i = 0; i < stored.count(); ++i)
-        levels.insert(stored.at(i).text("BM"), stored.at(i).integer("CC"));
-    return [this, levels, codes = NewCodes(is.table, is.key, rows), readings = PinyinReadings(),
+        places.insert(stored.at(i).text("BM"), placeBelow(stored.at(i)));
+    return [this, places, codes = NewCodes(is.table, is.key, rows), readings = PinyinReadings(),
             refused = QSet<QString>()](const Row& row) mutable {
-        fillNew(row);
         if (row.has("JP") && row.isEmpty("JP"))
             SetInitials(row, readings);
         const QString typed = row.text(is.key).toUpper();
@@ -109,19 +112,20 @@ std::function<void(const Row&)> CodeRows::completion() {
         if (isProposal)
             proposed_.add(row);
         const QString code = row.text(is.key);
-        for (qsizetype size = code.size() - 1; size > parent_.code.size() && goesByCodes(); --size)
-            if (const QString above = code.left(size); levels.contains(above)) {
-                row.set("FL", above);
-                row.set("CC", levels[above] + 1);
+        CodeNode place = parent_;
+        for (qsizetype size = code.size() - 1; size > parent_.code.size() && isTree(); --size)
+            if (const auto above = places.constFind(code.left(size)); above != places.cend()) {
+                place = *above;
                 break;
             }
+        fillNew(row, place);
         if (const QString found = fault(row); !found.isEmpty()) {
             if (!isProposal) // its row may come again, mended
                 refused << typed;
             throw Failure(found);
         }
-        if (goesByCodes())
-            levels.insert(code, row.integer("CC"));
+        if (isTree())
+            places.insert(code, placeBelow(row));
     };
 }
 

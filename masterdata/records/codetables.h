@@ -39,7 +39,7 @@ public:
     const CodeNode& parent() const { return parent_; }
     void open(const CodeNode& parent = {});
     virtual QList<CodeNode> children(const CodeNode& parent) const;
-    // For exports: the stored rows of the open place and of all below it, where the tree goes by codes.
+    // For exports: the stored rows of the open place and of all below it.
     Dataset wholeTree() const;
 
     // Refusals are Failures.
@@ -58,7 +58,9 @@ public:
 
 protected:
     virtual void checkPlace() const {} // whether it takes new rows
-    virtual void fillNew(const Row& row) const;
+    virtual void fillNew(const Row& row, const CodeNode& place) const;
+    void fillNew(const Row& row) const { fillNew(row, parent_); }
+    virtual CodeNode placeBelow(const RowView& row) const; // for rows that a workbook brings
     // "" or why the row can't go or lose its code: "该[剂型]在[药品资料]中已使用".
     virtual QString useOf(const RowView& row) const;
     virtual QString removalRefusal(const RowView& row) const;
@@ -67,7 +69,6 @@ protected:
     virtual void store(Transaction& transaction) { rows.apply(transaction); }
 
 private:
-    bool goesByCodes() const { return isTree() && rows.column("FL").names == is.table + ".BM"; }
     QString nextCode() const;
     bool isBlank(const RowView& row) const;
 

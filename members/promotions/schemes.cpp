@@ -19,8 +19,8 @@ void SchemeRows::openDepartment(const QString& department) {
     open({.code = department, .common = {{"BMBM", department}, {"QY_FLAG", "T"}}});
 }
 
-void SchemeRows::fillNew(const Row& row) const {
-    CodeRows::fillNew(row);
+void SchemeRows::fillNew(const Row& row, const CodeNode& place) const {
+    CodeRows::fillNew(row, place);
     const QString& department = parent().code;
     QString greatest; // schemes that are out of use keep their codes, and are not among the rows
     for (int i = 0; i < rows.count(); ++i)

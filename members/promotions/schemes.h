@@ -12,7 +12,7 @@ public:
     static void clearRewards(const Row& scheme);
 
 protected:
-    void fillNew(const Row& row) const override;
+    void fillNew(const Row& row, const CodeNode& place) const override;
     QString fault(const RowView& row) const override;
     void store(Transaction& transaction) override;
 };

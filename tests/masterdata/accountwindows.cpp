@@ -1,6 +1,8 @@
 #include "masterdata/records/accounts.h"
 
+#include "masterdata/pickers/importrows.h"
 #include "tests/support/refusal.h"
+#include "tests/support/rows.h"
 #include "tests/support/run.h"
 
 namespace {
@@ -192,6 +194,25 @@ TEST_P(Accounts, AWorkbookMaySayTheSide) {
         complete(row);
         EXPECT_EQ(row.text("FX"), side);
     }
+}
+
+TEST_P(Accounts, AWorkbookBringsAWholeChart) {
+    accounts->open(accounts->is.roots[4]);
+    const auto result = importRows({{"5502", "管理费用", "借"},
+                                    {"5502010", "快递费", {}},
+                                    {"5502010001", "同城", {}},
+                                    {"55020100010001", "急件", {}},
+                                    {"5701", "所得税", "借"}},
+                                   0, {{{"BM", "编码"}, 0}, {{"MC", "名称"}, 1}, {{"FX", "方向"}, 2}},
+                                   accounts->rows, accounts->completion(), [] { return true; });
+    EXPECT_EQ(result->refused, (QList<std::pair<int, QString>>{{4, "科目编码不能超过三级！"}}));
+    accounts->save();
+    EXPECT_EQ(linesOf(*FormDM->MainConnection, "select ID, FL, CC, FX, QC from BM_KM where FL <> '*' order by ID"),
+              "5502 5 0 借 管理费用\n5502,5502010 5502 1 借 管理费用 - 快递费\n"
+              "5502,5502010,5502010001 5502,5502010 2 借 管理费用 - 快递费 - 同城\n5701 5 0 借 所得税");
+    accounts->open(accounts->is.roots[4]);
+    EXPECT_EQ(accounts->rows.count(), 2);
+    EXPECT_EQ(accounts->wholeTree().count(), 4);
 }
 
 TEST_P(Accounts, OneAuxiliaryItemAtMost) {
