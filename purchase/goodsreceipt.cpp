@@ -423,6 +423,27 @@ bool GoodsReceipt::acceptsOtherBatches(Asker& asker) const {
     return others.isEmpty() || asker.confirm(others.join("\n") + "\n应先取消其审核并更正，您确信要继续吗？");
 }
 
+// An acceptance serves one receipt: what that leaves out could never come in.
+bool GoodsReceipt::leavesNothingBehind(Asker& asker) const {
+    Dataset passed = Dataset::ofTable("YSD_MX");
+    for (const QString& acceptance : sourcesOf("YSD")) {
+        Dataset own;
+        own.open(*FormDM->MainConnection, passed.table(), "ID = ?", {acceptance}, "XH");
+        passed.addStored(own);
+    }
+    QHash<QString, double> left;
+    for (int i = 0; i < passed.count(); ++i)
+        left[passed.at(i).text("YPBM")] += passed.at(i).number("HGSL");
+    for (int i = 0; i < lines.count(); ++i)
+        left[lines.at(i).text("YPBM")] -= lines.at(i).number("SL");
+    QStringList missing;
+    for (int i = 0; i < passed.count(); ++i)
+        if (const double more = snapped(left.take(passed.at(i).text("YPBM"))); more > 0)
+            missing << "[" + passed.at(i).text("YPMC") + "]还有" + ShortestNumber(more) + "没有入库";
+    return missing.isEmpty() ||
+           asker.confirm(missing.join("\n") + "，审核后不能再引用该验收单，您确信要继续吗？");
+}
+
 bool GoodsReceipt::ask(Posting posting, Asker& asker) {
     Database& database = *FormDM->MainConnection;
     if (posting == Posting::Unaudit) {
@@ -440,7 +461,8 @@ bool GoodsReceipt::ask(Posting posting, Asker& asker) {
         continuesAt = question.by == Amends::Unknown ? "YPBM" : amended(question.by); // prices may be hidden
         return false;
     }
-    if (!acceptsOtherBatches(asker) || !acceptExcess(asker, accepted, sourcesOf("YSD"), lines) ||
+    if (!acceptsOtherBatches(asker) || !leavesNothingBehind(asker) ||
+        !acceptExcess(asker, accepted, sourcesOf("YSD"), lines) ||
         !acceptExcess(asker, purchaseOrdered, sourcesBehind(database, sources, "DHD"), lines) ||
         !PurchaseDocument::ask(posting, asker))
         return false;

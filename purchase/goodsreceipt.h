@@ -40,4 +40,5 @@ private:
     StockQuestion questionAboutOrderedPrices() const;
     QStringList drugsKeepingPrices() const; // of this receipt, when it is unaudited
     bool acceptsOtherBatches(Asker& asker) const;
+    bool leavesNothingBehind(Asker& asker) const;
 };

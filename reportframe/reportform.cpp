@@ -683,6 +683,10 @@ Report ReportForm::report() const {
     if (is_.variables)
         values.insert(is_.variables(*this));
     report.names = values.keys();
+    double count = 0;
+    for (int i = 0; i < report.lines.count(); ++i)
+        count += !isTotal(report.lines.at(i));
+    values["RECORDCOUNT"] = count;
     report.value = [values, decimals = ownDecimals(*grid_)](const QString& name, const RowView& line) {
         if (line && decimals.contains(name) && !line.isEmpty(name) && line.column(name).isNumber())
             return std::optional<QVariant>(FormatNumber(decimals[name], line.number(name), true));

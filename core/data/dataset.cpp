@@ -111,11 +111,11 @@ void requireLimits(const TableInfo& table, const QList<Column>& columns, const Q
             continue;
         const QString& other = Limits::of(column).other;
         for (const RowView& row : rows) {
-            const bool isTouched = row.isNew() || row.value(column.name) != row.stored(column.name) ||
-                                   row.value(other) != row.stored(other);
+            const bool isOwn = row.isNew() || row.value(column.name) != row.stored(column.name);
+            const bool isTouched = isOwn || row.value(other) != row.stored(other);
             const QString refusal = isTouched ? limitRefusal(row, column) : QString();
-            if (!refusal.isEmpty())
-                throw CheckFailure(refusal, column.name);
+            if (!refusal.isEmpty()) // he goes on at what he typed
+                throw CheckFailure(refusal, isOwn ? column.name : other);
         }
     }
 }

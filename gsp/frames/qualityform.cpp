@@ -234,8 +234,21 @@ void QualityForm::lockSteps() {
 }
 
 void QualityForm::changed(const QString& field) {
+    const auto signers = [&] {
+        QStringList names;
+        for (const QString column : {"QZ1", "QZ2", "QZ3", "FZR"})
+            if (const RowView record = record_.head(); column != field && record.has(column))
+                names << record.text(column);
+        names.removeAll("");
+        return names;
+    };
+    QStringList lost = signers();
     record_.changed(field);
     lockSteps(); // some may be unsigned now
+    for (const QString& signer : signers())
+        lost.removeOne(signer);
+    if (!lost.isEmpty())
+        MsgBox(this, "内容已修改，[" + lost.join("]、[") + "]的签字已取消，请重新签字！");
     if (QStringList{record_.kind.department, record_.kind.parent.link, "YPBM", "DWBM", "LX"}.contains(field))
         fillOffers();
 }

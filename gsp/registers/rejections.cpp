@@ -12,11 +12,14 @@ BoxGroup stepBoxes(const QString& title, int step) {
               FieldBox{.field = "RQ" + n, .readOnly = true}}}};
 }
 
-// Whoever signs does so for what he sees.
+// Whoever signs does so for what he sees, and after those before him.
 void forgetSigners(const Row& report, const QString& field) {
-    for (int step = 1; step <= 3 && !field.startsWith("YJ"); ++step)
-        if (!isOpenToUser(report, step))
+    bool isChanged = false;
+    for (int step = 1; step <= 3 && !field.startsWith("YJ"); ++step) {
+        isChanged |= !isOpenToUser(report, step);
+        if (isChanged)
             signStep(report, step, {});
+    }
 }
 
 } // namespace

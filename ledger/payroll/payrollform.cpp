@@ -302,8 +302,11 @@ void TFormGZ_Main::SetState() {
     account_->clear();
     for (const Choice& choice : choicesOf(LoadAccountList({.names = {"现金", "银行存款"}})))
         account_->addItem(choice.text, choice.value);
+    const QString paidFrom = state == Paid ? sheet_.paidFrom() : QString();
+    if (!paidFrom.isEmpty() && account_->findData(paidFrom) < 0) // not in use any more
+        account_->addItem(paidFrom, paidFrom);
     account_->setEnabled(state != Paid);
-    account_->setCurrentIndex(state == Paid ? account_->findData(sheet_.paidFrom()) : -1);
+    account_->setCurrentIndex(paidFrom.isEmpty() ? -1 : account_->findData(paidFrom));
 }
 
 bool TFormGZ_Main::mayLeave() {

@@ -524,7 +524,7 @@ TEST_P(Registers, ARefusalThatChangesIsSignedAnew) {
     report.changed("YJ3");
     EXPECT_EQ(signers(), "李四," + FormDM->UserName + ",");
     report.changed("SL");
-    EXPECT_EQ(signers(), "," + FormDM->UserName + ",");
+    EXPECT_EQ(signers(), ",,") << "he signs after her";
 }
 
 TEST_P(Registers, DaysFollowEachOther) {

@@ -453,6 +453,9 @@ TEST_P(Delivery, GoodsOfTwoAcceptancesAreNoExcess) {
     }
     EXPECT_TRUE(receipt.ask(Posting::Audit, asker));
     EXPECT_EQ(asker.questions, QStringList());
+    type(receipt, receipt.lines.at(0), "SL", "2");
+    asker.yes = false;
+    EXPECT_FALSE(receipt.ask(Posting::Audit, asker)) << "the rest could never come in";
 }
 
 TEST_P(Delivery, AnAdjustmentSinceThenOutlastsAPriceTypedOnTheNote) {
