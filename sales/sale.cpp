@@ -1285,8 +1285,8 @@ void Sale::book(const Booking& booking) {
     if (booking.isReceived)
         return;
     useVouchers(booking);
-    for (int i = settlement.count() - 1; booking.isAudit() && i >= 0; --i)
-        if (settlement.at(i).number("SK") == 0 && settlement.at(i).number("JSJE") == 0)
+    for (int i = settlement.count() - 1; options.atCounter && booking.isAudit() && i >= 0; --i)
+        if (settlement.at(i).number("SK") == 0 && settlement.at(i).number("YJSJE") != 0)
             settlement.remove(settlement.at(i)); // had come before a correction, and went back
     bookPrescription(booking);
     if (booking.isAudit()) // other batches may have been taken since it was checked

@@ -210,7 +210,7 @@ TEST_P(Workbooks, BringBackWhatWasExported) {
             if (rows.isEmpty() || !rows.has("BM") || !Catalogue::instance().table(table))
                 continue;
             const Column* above = Catalogue::instance().column(table, u"FL");
-            const bool isTree = above && above->names == table + ".BM";
+            const bool isTree = above && above->names.startsWith(table + '.');
             QStringList shown; // and what lies below
             for (int i = 0; i < rows.count(); ++i)
                 if (rows.at(i).text("BM") != AdministratorCode) // somebody must do this
