@@ -162,7 +162,6 @@ struct CostedKind {
     QString side = {};                     // before the header's BMBM and CKBM
 };
 
-// A transfer arrived at its price, which stays: only the sender's stock changes.
 const QList<CostedKind> costedKinds = {{"销售出库单", "XSD", -1, "CBJJ", "XSCB", "ZCB", "XSML", "ZML"},
                                        {"销售退货单", "XTD", 1, "CBJJ", "XSCB", "ZCB", "XSML", "ZML"},
                                        {"调拨单", "DBD", -1, "CBJJ", "DBCB", "ZCB", "DBCE", "ZCE", "DC"},
@@ -180,12 +179,16 @@ const CostedKind& costedKind(const QString& title) {
     return *found;
 }
 
+void requireOwnStock(const RowView& header, const QString& side) {
+    if (!keepsOwnStock(OwningDeptCode(header.text(side + "BMBM"))))
+        throw Failure(QString("对不起，您没有部门[%1]的权限，不能更改其库存的成本！")
+                          .arg(header.text(side + "BMMC")));
+}
+
 void requireRecostable(const CostedKind& kind, const Dataset& header) {
     if (header.isEmpty() || !header.at(0).flag("SH"))
         throw Failure(documentChanged);
-    if (const RowView of = header.at(0); !keepsOwnStock(OwningDeptCode(of.text(kind.side + "BMBM"))))
-        throw Failure(
-            QString("对不起，您没有部门[%1]的权限，不能更改其库存的成本！").arg(of.text(kind.side + "BMMC")));
+    requireOwnStock(header.at(0), kind.side);
     if (kind.code != "QCKCD" && !header.at(0).isEmpty("PZH"))
         throw Failure("该单据已记帐,不能再重新分摊成本！");
 }
@@ -197,12 +200,21 @@ void shift(const Row& row, const QString& amount, const QString& margin, double 
     refuse(rangeRefusal("金额", row.number(amount)));
 }
 
-StockMove moveOf(const CostedKind& kind, const RowView& header, const RowView& line, double saved) {
+StockMove moveOf(const QString& side, const RowView& header, const RowView& line, double value) {
     const RowView& place = line.has("CKBM") ? line : header;
-    StockMove move{OwningDeptCode(header.text(kind.side + "BMBM")), place.text(kind.side + "CKBM"),
-                   place.text(kind.side + "CKMC"), line.text("YPBM"), line.text("SCPH")};
-    move.value = -kind.sign * saved;
+    StockMove move{OwningDeptCode(header.text(side + "BMBM")), place.text(side + "CKBM"),
+                   place.text(side + "CKMC"), line.text("YPBM"), line.text("SCPH")};
+    move.value = value;
     return move.unguarded();
+}
+
+// Goods that were transferred at cost arrived at it. At another price, that stays.
+void followCost(const Row& header, const Row& line, double saved) {
+    line.set("DJ", line.value("CBJJ"));
+    line.set("DBCE", 0);
+    shift(line, "JE", {}, saved);
+    header.set("ZCE", RoundMoney(header.number("ZCE") - saved));
+    shift(header, "ZJE", {}, saved);
 }
 
 } // namespace
@@ -232,13 +244,21 @@ void Recosting::apply(double cost) const {
         for (int i = 0; i < lines.count(); ++i) {
             const Row line = lines.at(i);
             const double saved = RoundMoney(line.number(is.amount) - RoundMoney(line.number("SL") * cost));
+            const bool arrivesAtCost = is.code == "DBD" && line.number("JE") == line.number("DBCB");
             line.set(is.price, cost);
             shift(line, is.amount, is.margin, saved);
             shift(header.at(0), is.total, is.totalMargin, saved);
-            const StockMove move = moveOf(is, header.at(0), line, saved);
+            QList<StockMove> changed{moveOf(is.side, header.at(0), line, -is.sign * saved)};
+            if (arrivesAtCost) {
+                followCost(header.at(0), line, saved);
+                if (header.at(0).flag("YS")) {
+                    requireOwnStock(header.at(0), "DR");
+                    changed << moveOf("DR", header.at(0), line, -saved);
+                }
+            }
             // Rows without a storehouse are reservations.
-            if (keepsStock && line.text("CB") != "N" && !move.storehouse.isEmpty())
-                moves << move;
+            if (keepsStock && line.text("CB") != "N" && !changed.first().storehouse.isEmpty())
+                moves << changed;
         }
         if (!planStock(transaction.database(), moves, {}, {}).isEmpty())
             throw Failure("按此成本均价，库存金额将为负数！");

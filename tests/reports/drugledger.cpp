@@ -206,6 +206,21 @@ TEST_P(DrugLedger, AgreesWithTheStockAfterEveryKindOfPosting) {
     expectAgreement("undone");
 }
 
+TEST_P(DrugLedger, GoodsTransferredAtCostArriveAtTheNewOne) {
+    FormDM->TransferNeedsReceipt = false;
+    Transfer transfer;
+    post(transfer, toBranch, {{"A2", {{"SL", 3}}}});
+    const QString worth = "select sum(KCJE) from KC_KCDTB where YPBM = 'A2'";
+    const double before = run->value(worth).toDouble();
+    ReportForm ledger(drugLedger());
+    show(ledger, {"A2"});
+    EXPECT_TRUE(recost(ledger, "调拨单", "1").startsWith("重新分摊成本成功！"));
+    EXPECT_EQ(run->value(worth).toDouble(), before);
+    EXPECT_EQ(linesOf(*FormDM->MainConnection, "select ZJE, ZCB, ZCE from DBD_ZB"), "3 3 0");
+    EXPECT_EQ(linesOf(*FormDM->MainConnection, "select DJ, JE, DBCB, DBCE from DBD_MX"), "1 3 3 0");
+    expectAgreement("recosted");
+}
+
 TEST_P(DrugLedger, ListsAPeriodAndCarriesWhatWasBefore) {
     const QDate first(2025, 3, 1);
     Sale early, late;
