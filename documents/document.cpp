@@ -93,17 +93,17 @@ void copyChanged(const RowView& row, const QStringList& fields, const Row& store
 
 // As in lists: a transfer is everybody's who has one of its two departments. Nobody needs the right to his
 // own department, or to the one that keeps its stock, for what he has made there.
-void requireDepartment(const RowView& header) {
+QString departmentRefusal(const RowView& header) {
     QStringList departments;
     for (const char* field : {"BMBM", "DCBMBM", "DRBMBM"})
         if (header.has(field) && !header.isEmpty(field))
             departments << header.text(field);
-    if (departments.isEmpty() || std::ranges::any_of(departments, hasDepartment))
-        return;
     const QString& own = FormDM->UserDeptCode;
-    if (!isOwnName(header.text("ZDR")) ||
-        (!departments.contains(own) && !departments.contains(OwningDeptCode(own))))
-        throw Failure("对不起，您没有该单据所属部门的权限！\n\n请在[系统维护->权限设置->部门]中设置！");
+    const bool isHis = header.isEmpty("ZDR") || isOwnName(header.text("ZDR"));
+    if (departments.isEmpty() || std::ranges::any_of(departments, hasDepartment) ||
+        (isHis && (departments.contains(own) || departments.contains(OwningDeptCode(own)))))
+        return {};
+    return "对不起，您没有该单据所属部门的权限！\n\n请在[系统维护->权限设置->部门]中设置！";
 }
 
 } // namespace
@@ -178,8 +178,11 @@ void Document::wholly(const std::function<void()>& step) {
 QString Document::rightRefusal(const QString& action) const {
     const QString refusal = kind.needsRights ? documentRefusal(kind.code, action) : QString();
     const QString further = documentKind(kind.code).further;
-    const bool changes = !QStringList{"See", "Export", "Print"}.contains(action);
-    return refusal.isEmpty() && changes && !further.isEmpty() ? otherRefusal(further) : refusal;
+    if (!refusal.isEmpty() || QStringList{"See", "Export", "Print"}.contains(action))
+        return refusal;
+    if (const QString other = further.isEmpty() ? QString() : otherRefusal(further); !other.isEmpty())
+        return other;
+    return kind.needsRights && isOpen() ? departmentRefusal(head()) : QString();
 }
 
 void Document::requireRight(const QString& action) const {
@@ -210,7 +213,7 @@ void Document::open(const QString& number) {
     if (kind.needsRights) {
         if (!hasOtherRight("SEE_ALL_DJ") && !isOwnName(found.at(0).text("ZDR")))
             refuse(otherRefusal("SEE_ALL_DJ"));
-        requireDepartment(found.at(0));
+        refuse(departmentRefusal(found.at(0)));
     }
     load(found);
 }

@@ -1,5 +1,6 @@
 #include "documents/sources.h"
 
+#include "core/data/catalogue.h"
 #include "core/rules/documentkinds.h"
 #include "documents/lockedrows.h"
 
@@ -144,6 +145,13 @@ void keepSources(Transaction& transaction, const Dataset& sources) {
         lockedRows(transaction, "GG_DJLY", keys, [](const Row& row) {
             row.set("SH", "T");
         }).apply(transaction);
+    // A document that was taken out here, and comes again, finds its sources without their mark.
+    for (int i = 0; i < sources.count(); ++i)
+        if (const QString kind = sources.at(i).text("LYLX"); !isBill(kind))
+            if (const QString table = documentKind(kind).header; Catalogue::instance().column(table, u"YY"))
+                transaction.database().execute("update " + table +
+                                                   " set YY = 'T' where ID = ? and coalesce(YY, 'F') <> 'T'",
+                                               {sources.at(i).value("LYID")});
 }
 
 void leaveOutCopied(Dataset& originals, const Dataset& lines, const QString& sourceKind) {

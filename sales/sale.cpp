@@ -291,8 +291,10 @@ void Sale::openAmountChanged() {
 // A sale that was paid once is corrected: its money stays, also when it is saved in between, and what is too
 // much goes back as it came, cash first. The change was given back then.
 void Sale::keepPaid(double due) {
-    const auto paid = [](const RowView& line) {
-        return (line.isEmpty("YJSJE") ? line.stored("JSJE") : line.value("YJSJE")).toDouble();
+    const double vouchers = options.atCounter ? mostByVoucher(*this) : std::numeric_limits<double>::infinity();
+    const auto paid = [vouchers](const RowView& line) {
+        const double before = (line.isEmpty("YJSJE") ? line.stored("JSJE") : line.value("YJSJE")).toDouble();
+        return line.integer("LX") == PaidBy::Voucher ? std::min(before, vouchers) : before;
     };
     double over = -due;
     for (int i = 0; i < settlement.count(); ++i)

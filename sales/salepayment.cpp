@@ -101,6 +101,11 @@ static VoucherOffer offeredFor(const Sale& sale) {
     return offeredVouchers(FormDM->Options(), sale.head().number("ZHJ"), nonDiscountable, sale.isMember());
 }
 
+double mostByVoucher(const Sale& sale) {
+    const VoucherOffer offer = offeredFor(sale);
+    return offer.inUse ? offer.limit : std::numeric_limits<double>::infinity();
+}
+
 SalePayment::SalePayment(Sale& sale, PaymentServices services)
     : lines(Dataset::ofTable("XSD_JS")), sale_(sale), before_(sale.settlement),
       services_(std::move(services)) {

@@ -35,6 +35,7 @@ struct VoucherOffer {
 };
 // From the options of the account set; the amount is that of the whole sale.
 VoucherOffer offeredVouchers(const RowView& options, double amount, double nonDiscountable, bool isMember);
+double mostByVoucher(const Sale& sale); // at a till; without limit where vouchers are like other payments
 
 // Payments that somebody else collects. The request is stored with the sale (QQLX, QQJE) right before money
 // can move, which makes the sale's number final, and stays until its end is known: every till sees that the

@@ -170,6 +170,7 @@ private:
     void checkReferences();
     void nameReturnedTwice();
     void nameOverdrawn();
+    void failCheck(const QString& name, const Failure& failure);
     void nameStoppedCards();
     void nameUnknownPlaces();
 
@@ -737,6 +738,13 @@ void Sending::nameOverdrawn() try {
     fail("核对会员的积分和余额失败！原因：" + failure.text());
 }
 
+// A broken line was told with the documents.
+void Sending::failCheck(const QString& name, const Failure& failure) {
+    const auto* lost = dynamic_cast<const DatabaseFailure*>(&failure);
+    if (!lost || lost->kind != DatabaseFailure::ConnectionLost || failures_.isEmpty())
+        fail(name + "失败！原因：" + failure.text());
+}
+
 // Whoever has found a card that its member reported lost would pay with it elsewhere.
 void Sending::nameStoppedCards() try {
     if (to_.isFile || !from_.has(cards.table))
@@ -752,7 +760,7 @@ void Sending::nameStoppedCards() try {
                          .arg(card.text("CARD"), card.text("KHMC"), name, card.text("STATE"), otherName));
     }
 } catch (const Failure& failure) {
-    fail("核对会员卡失败！原因：" + failure.text());
+    failCheck("核对会员卡", failure);
 }
 
 // No list of the head office offers them, and a new place there could get the same code.
@@ -772,7 +780,7 @@ void Sending::nameUnknownPlaces() try {
                            .arg(Catalogue::instance().table(table)->title, unknown.at(i).text("BM")));
     }
 } catch (const Failure& failure) {
-    fail("核对总店的部门和仓库失败！原因：" + failure.text());
+    failCheck("核对总店的部门和仓库", failure);
 }
 
 // --- base data

@@ -33,6 +33,8 @@ QStringList ExchangeSide::columnsOf(const QString& table) {
         if (present.contains(column.name, Qt::CaseInsensitive))
             names << column.name;
     if (names.isEmpty())
+        database.value("select 1"); // a lost connection has no tables either
+    if (names.isEmpty())
         throw Failure(QString("%1中没有数据表[%2]！").arg(isFile ? "文件" : "数据库", info.name));
     return names;
 }

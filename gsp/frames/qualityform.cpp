@@ -48,20 +48,20 @@ QualityForm::QualityForm(QWidget* owner, const QualityRecordKind& kind, Dataset*
     layout->addLayout(makeButtons());
     showRecord();
     EnterAsTab(this);
-    reachFilledBoxesLast();
+    passFilledBoxes();
     // Department and number are usually right.
     focusBox(kind.boxes.at(kind.notice.code.isEmpty() ? 0 : 1).first().field);
 }
 
-// From the drug Enter goes on to what the drug doesn't say.
-void QualityForm::reachFilledBoxesLast() {
+// From the drug Enter goes on to what the drug doesn't say, and from there to the buttons.
+void QualityForm::passFilledBoxes() {
     QList<QWidget*> typed, filled;
     for (const RecordBox& box : record_.kind.allBoxes())
         for (const FieldForm* boxes : std::as_const(boxes_))
             if (QWidget* control = boxes->box(box.field))
                 (record_.kind.drug.fields.contains(box.field) || box.field == "GJQY" ? filled : typed)
                     << control;
-    const QList<QWidget*> order = typed + filled;
+    const QList<QWidget*> order = filled + typed;
     for (qsizetype i = 1; i < order.size() && !filled.isEmpty(); ++i)
         setTabOrder(order[i - 1], order[i]);
 }

@@ -38,7 +38,7 @@ protected:
     QPushButton* save_ = nullptr;
 
 private:
-    void reachFilledBoxesLast();
+    void passFilledBoxes();
     FieldForm* makeBoxes(const QList<QList<RecordBox>>& lines);
     FieldBox shown(FieldBox box) const;
     QLayout* makeColumn(const QList<BoxGroup>& groups);

@@ -4,6 +4,7 @@
 #include "sales/salepayment.h"
 #include "tests/support/documents/documenttest.h"
 #include "tests/support/refusal.h"
+#include "tests/support/rows.h"
 
 namespace {
 
@@ -291,6 +292,29 @@ TEST_P(Checkout, AVoucherThatHasServedElsewhereLeavesTheCorrectedSale) {
     SalePayment payment(*sale);
     payment.reset();
     EXPECT_EQ(payment.received(), 3);
+}
+
+TEST_P(Checkout, ASaleThatIsCorrectedToLessKeepsNoMoreVouchersThanItMayHave) {
+    run->execute("insert into DJQ_ZB (PH, MZ) values ('V', 5)");
+    run->execute("insert into DJQ_MX (PH, HM, ZT) values ('V', 'V1', 0)");
+    run->execute("update GG_XTBL set DJQ_QY = 'T', DJQ_MZJE1 = 8, DJQ_DKJE1 = 5");
+    sale->enterScan("6903", asker);
+    sale->enterScan("+4", asker);
+    EXPECT_EQ(sell(PaidBy::Cash, 3, [&] {
+                  SalePayment payment(*sale);
+                  payment.addVoucher("V1");
+                  payment.finish();
+              }),
+              "");
+    EXPECT_EQ(unaudit(*sale), "");
+    sale->enterScan("+1", asker);
+    EXPECT_EQ(SalePayment(*sale).goesBack(), 1);
+    EXPECT_TRUE(checkOut(*sale, asker, [&] {
+        SalePayment(*sale).finish();
+        return true;
+    }));
+    EXPECT_EQ(linesOf(*FormDM->MainConnection, "select LX, JSJE from XSD_JS"), "0 2");
+    EXPECT_EQ(run->value("select ZT from DJQ_MX").toInt(), 0) << "it serves again";
 }
 
 // Three boxes at 3.34, of which 0.02 was let off, from whatever batch is left.

@@ -412,7 +412,7 @@ TEST_P(Counter, NothingIsLostWhenTheSaleCannotBePosted) {
     EXPECT_EQ(lastSaid(), "有欠款，您确信要落单吗？");
     EXPECT_EQ(stored("SH", number) + stored("SK", number).left(1), "F5");
     EXPECT_EQ(text("Edit_ID"), number);
-    run->becomeEmployee("0007", {}, "'XSD1''XSD2''XSD6'");
+    run->becomeEmployee("0007", {}, "'XSD1''XSD2''XSD6'", "'01'");
     command(Qt::Key_F12);
     EXPECT_EQ(lastSaid(), "有欠款，不能销售！");
 }

@@ -279,6 +279,20 @@ TEST_P(DocumentCore, WhoMayEnterNoMoreIsToldThatNothingIsStored) {
     EXPECT_EQ(run->value("select count(*) from DHD_MX").toInt(), 2);
 }
 
+TEST_P(DocumentCore, WhoLosesADepartmentChangesNoneOfItsDocuments) {
+    run->becomeEmployee("0001", "", "'DHD1''DHD2''DHD3''DHD6''DHD7'", "'01''02'");
+    Document order(this->order());
+    order.startNew();
+    order.head().set("BMBM", FormDM->UserDeptCode == "02" ? "01" : "02");
+    order.enter(order.lines.current(), "YPBM", "A1", asker);
+    order.store();
+    run->execute("update BM_YG set QX_BM = '' where BM = '0001'");
+    for (const std::function<void()>& change : std::initializer_list<std::function<void()>>{
+             [&] { order.save(SaveMode::Button); }, [&] { order.post(Posting::Audit, asker); },
+             [&] { order.requireRight("Delete"); }})
+        EXPECT_TRUE(refusalOf(change).contains("所属部门"));
+}
+
 TEST_P(DocumentCore, EntriesAreDroppedOnlyAfterAQuestion) {
     auto* form = new DocumentForm(std::make_unique<Document>(order()), layout(), nullptr);
     show(form);

@@ -16,7 +16,8 @@ std::string figuresOf(Database& database) {
         "select BM, YINSYE, YINFYE, YUSYE, YUFYE, WLYE, LJXF, LJJF, DXJF, SYJF, CARD_CZ, CARD_XF, CARD_YE "
         "from BM_WLDW order by BM",
         "select ID, XH, EJS, WJS from QCWLD_MX order by 1, 2",
-        "select ID, YS from DBD_ZB where SH = 'T' order by 1"};
+        "select ID, YS from DBD_ZB where SH = 'T' order by 1",
+        "select ID from CFD_ZB where YY = 'T' order by 1"};
     for (const QString kind : {"DHD", "XDD", "RKD", "THD", "XSD", "XTD", "SKD", "FKD", "SRD", "ZCD"})
         queries << QString("select '%1' as MC, ID, EJS, WJS from %1_ZB where SH = 'T' order by ID").arg(kind);
     // Which of two lines of one drug was delivered depends on what came first.
