@@ -163,7 +163,7 @@ void requireLoans(Database& database, const Dataset& rows, const QList<StockMove
                     returned -= other.*part;
             throw LineRefusal(QString("当前行药品的归还数量(%1)大于未归还的%2数量(%3)！")
                                   .arg(shortest(snapped(returned)), word, shortest(snapped(open + returned))),
-                              move.line);
+                              move.line, Amends::Quantity);
         }
 }
 

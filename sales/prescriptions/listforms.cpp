@@ -134,6 +134,7 @@ protected:
     }
 
     virtual bool isWanted(const RowView&) const { return true; }
+    virtual bool isPreferred(const RowView&) const { return true; } // of those
 
     void keyPressEvent(QKeyEvent* event) override { // what is typed on the list is looked for
         if (!isText(*event) || !grid_->hasFocus())
@@ -155,9 +156,11 @@ protected:
                 RowView shown = rows_.find({{"ID", number}});
                 if (!shown)
                     shown = rows_.find({{"ID", instead}});
-                for (int i = rows_.count() - 1; i >= 0 && !shown; --i)
-                    if (isWanted(rows_.at(i)))
-                        shown = rows_.at(i);
+                for (const bool onlyPreferred : {true, false})
+                    for (int i = rows_.count() - 1; i >= 0 && !shown; --i)
+                        if (const RowView row = rows_.at(i);
+                            isWanted(row) && (!onlyPreferred || isPreferred(row)))
+                            shown = row;
                 rows_.setCurrent(shown ? shown : last);
                 newestSeen_ = std::max(newestSeen_, last.moment("RQ"));
             }
@@ -258,7 +261,8 @@ public:
     explicit TFormXS_CF_Choice(const QString& customer)
         : PrescriptionList(
               {"TFormXS_CF_Choice", "处方选择", "开方日期：", "部门：", "过滤(F1)：", "全部", true}, {},
-              nullptr) {
+              nullptr),
+          customer_(customer) {
         choose_ = commands_->add("btChoice", "dialog-ok-apply", "选择[&C]", [this] { choose(); });
         addKeepingCommands(customer);
         addExit();
@@ -271,6 +275,7 @@ public:
 
 private:
     bool isWanted(const RowView& row) const override { return stateOf(row) == Passed && !row.flag("YY"); }
+    bool isPreferred(const RowView& row) const override { return row.text("BM") == customer_; }
 
     void showCurrent() override {
         PrescriptionList::showCurrent();
@@ -290,6 +295,7 @@ private:
         close();
     }
 
+    const QString customer_;
     QAction* choose_;
 };
 

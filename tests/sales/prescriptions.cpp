@@ -908,6 +908,16 @@ TEST_P(Prescriptions, ThePickerOffersPassedOnesAndAsksAboutUsedOnes) {
     EXPECT_EQ(ChoosePrescription(nullptr, {}), "") << "another sale was finished with it";
 }
 
+TEST_P(Prescriptions, ThePickerBeginsOnTheCustomersOwn) {
+    const QString own = passed();
+    run->execute("update CFD_ZB set BM = '30001' where ID = ?", {own});
+    const QString others = passed();
+    run->execute("update CFD_ZB set BM = '30002' where ID = ?", {others});
+    dialogHook = [&](QDialog& dialog) { press(dialog, "btChoice"); };
+    EXPECT_EQ(ChoosePrescription(nullptr, "30001"), own);
+    EXPECT_EQ(ChoosePrescription(nullptr, "30003"), others);
+}
+
 TEST_P(Prescriptions, ThePickerStaysWithThePatientWhosePrescriptionWasEntered) {
     passed(); // another patient's
     dialogHook = [&](QDialog& dialog) {
