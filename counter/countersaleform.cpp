@@ -144,6 +144,7 @@ bool TFormXS_XSD_POS::mayDropDocument() {
 void TFormXS_XSD_POS::startNext() {
     forgetInsurance();
     toGiveBack_ = 0;
+    goesBack_.clear();
     CounterForm::startNext();
 }
 
@@ -252,6 +253,17 @@ void TFormXS_XSD_POS::finishSale() {
         afterPosting(cashIn(sale().settlement, "JSJE") - before);
 }
 
+// Of what a sale had received that was corrected to less.
+static QString goingBack(const SalePayment& payment) {
+    QStringList ways;
+    for (int i = 0; i < payment.lines.count(); ++i)
+        if (const RowView line = payment.lines.at(i);
+            isMoney(line) && snapped(line.number("YJSJE") - line.number("JSJE")) > 0)
+            ways << line.text("MC") + ShortestNumber(snapped(line.number("YJSJE") - line.number("JSJE")));
+    return ways.isEmpty() ? QString()
+                          : "请退还顾客" + ShortestNumber(payment.goesBack()) + "元(" + ways.join("，") + ")！";
+}
+
 bool TFormXS_XSD_POS::takePayment() {
     say("总计", sale().head().number("YJS"));
     SalePayment payment(sale(), paymentServices());
@@ -263,6 +275,7 @@ bool TFormXS_XSD_POS::takePayment() {
                 showCustomer(CustomerDisplay::Received, received);
         }))
         return false;
+    goesBack_ = goingBack(payment);
     const RowView header = sale().head();
     showCustomer(CustomerDisplay::Change, header.number("ZL"));
     say("收款", header.number("SK"));
@@ -317,9 +330,10 @@ void TFormXS_XSD_POS::afterPosting(double cash) {
     const QString owed = owedToOther(header, cash);
     WarnIf(this, !owed.isEmpty(), owed);
     shownDue_ = 0; // the customer sees his change until the next drug is scanned
+    const QString back = goesBack_;
     startNext();
-    if (owed.isEmpty() && cash < 0) // after a correction
-        tell("请退还顾客" + ShortestNumber(snapped(-cash)) + "元！");
+    if (!back.isEmpty())
+        tell(back);
 }
 
 void TFormXS_XSD_POS::printSale() {

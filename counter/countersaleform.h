@@ -43,6 +43,7 @@ private:
     CustomerDisplay display_;
     Rests<> drawer_;
     double shownDue_ = 0;
+    QString goesBack_;        // once the sale is posted
     double toGiveBack_ = 0;   // until the sale is put aside, which may take several attempts
     QString insuredCustomer_; // whose insurance card was read for this sale
     QLabel* insured_;

@@ -298,7 +298,7 @@ TEST_P(Counter, WhoTakesMoreForAnotherCashiersSaleIsToldWhoseItIs) {
     EXPECT_FALSE(correct("+2", "24").contains("交班")) << "his own";
     EXPECT_FALSE(correct("+1", "12").contains("交班"));
     const auto* notice = form->findChild<QLabel*>("Label_Notice");
-    EXPECT_TRUE(notice && notice->text() == "请退还顾客12元！");
+    EXPECT_TRUE(notice && notice->text() == "请退还顾客12元(现金12)！");
     correct("+2", "24");
     run->becomeEmployee("0007", {}, "'XSD1','XSD2','XSD6','XSD7'", "'01'", "'SEE_ALL_DJ'");
     EXPECT_EQ(correct("+3", "36"), "该单的现金计入[" + cashier + "]的交班，多收的12元请交给他！");
