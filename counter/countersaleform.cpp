@@ -253,17 +253,6 @@ void TFormXS_XSD_POS::finishSale() {
         afterPosting(cashIn(sale().settlement, "JSJE") - before);
 }
 
-// Of what a sale had received that was corrected to less.
-static QString goingBack(const SalePayment& payment) {
-    QStringList ways;
-    for (int i = 0; i < payment.lines.count(); ++i)
-        if (const RowView line = payment.lines.at(i);
-            isMoney(line) && snapped(line.number("YJSJE") - line.number("JSJE")) > 0)
-            ways << line.text("MC") + ShortestNumber(snapped(line.number("YJSJE") - line.number("JSJE")));
-    return ways.isEmpty() ? QString()
-                          : "请退还顾客" + ShortestNumber(payment.goesBack()) + "元(" + ways.join("，") + ")！";
-}
-
 bool TFormXS_XSD_POS::takePayment() {
     say("总计", sale().head().number("YJS"));
     SalePayment payment(sale(), paymentServices());
@@ -275,7 +264,7 @@ bool TFormXS_XSD_POS::takePayment() {
                 showCustomer(CustomerDisplay::Received, received);
         }))
         return false;
-    goesBack_ = goingBack(payment);
+    goesBack_ = moneyGoingBack(payment.lines);
     const RowView header = sale().head();
     showCustomer(CustomerDisplay::Change, header.number("ZL"));
     say("收款", header.number("SK"));

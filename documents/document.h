@@ -63,6 +63,7 @@ public:
     QString number() const { return isOpen() ? head().text("ID") : QString(); }
     // "" when the user may do this with such documents ("Print"), else the refusal.
     QString rightRefusal(const QString& action) const;
+    QString departmentRefusal() const; // "" when the user may see what is open
     // The same as it stands now, and with it the options and the date that hold from here on.
     void requireRight(const QString& action) const;
 

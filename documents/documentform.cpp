@@ -648,12 +648,13 @@ void DocumentForm::removeDocument() {
         WarnIf(this, document_->isAudited(), "该" + layout_.noun + "已审核通过，不能删除！") ||
         !Confirm(this, "您确信要删除该" + layout_.noun + "吗?"))
         return;
+    const QString notice = removalNotice();
     if (!perform("删除失败！", [&] { document_->remove(); }))
         return refresh(); // it may be known only now that it was audited
     number_->clear();
     number_->setFocus(); // as in a window just opened
     refresh();
-    MsgBox(this, "删除成功！", "提示：", QMessageBox::Information);
+    MsgBox(this, "删除成功！" + notice, "提示：", QMessageBox::Information);
 }
 
 // Which document a workbook holds.

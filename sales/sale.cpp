@@ -1275,6 +1275,25 @@ QList<StockMove> Sale::stockMoves(const RowView& line) const {
     return {move};
 }
 
+// A prescription may be registered after the store has sent the sale.
+bool Sale::bookNews(const Booking& booking, const RowView& copy) {
+    const bool isNews = SalesDocument::bookNews(booking, copy);
+    Dataset stored = copy.isEmpty("ID_CFD")
+                         ? Dataset()
+                         : lockedRows(booking.transaction, "XSD_ZB", {{copy.value("ID")}});
+    if (stored.isEmpty() || stored.at(0).text("ID_CFD") == copy.text("ID_CFD"))
+        return isNews;
+    const Row sale = stored.at(0);
+    booking.database().execute("delete from GG_DJLY where DJLX = 'XSD' and DJID = ? and LYLX = 'CFD'",
+                               {sale.value("ID")});
+    Dataset prescription = Dataset::ofTable("GG_DJLY");
+    addSource(prescription, "XSD", sale.text("ID"), "CFD", copy.text("ID_CFD"));
+    keepSources(booking.transaction, prescription);
+    sale.copyFrom(copy, {"ID_CFD", "NR"});
+    stored.apply(booking.transaction);
+    return true;
+}
+
 void Sale::book(const Booking& booking) {
     if (booking.isAudit() && head().number("QQJE") != 0)
         throw Failure("顾客可能已用手机或医保付款，请先在[前台销售]中提单核对！");

@@ -22,6 +22,7 @@ public:
     void checkBeforePayment() const override;
     void write(Posting posting) override;
     void book(const Booking& booking) override;
+    bool bookNews(const Booking& booking, const RowView& copy) override;
 
     // What is open of a sales order ("XDD"), which this sale then delivers, or all of another slip ("XSD").
     void copyLines(const QString& code, const QString& number, Asker& asker);

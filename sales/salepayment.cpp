@@ -46,6 +46,22 @@ double moneyIn(const Dataset& payments) {
     return money;
 }
 
+QString moneyGoingBack(const Dataset& payments, bool isDeleted) {
+    QStringList ways;
+    double all = 0;
+    for (int i = 0; i < payments.count(); ++i) {
+        const RowView payment = payments.at(i);
+        const double stays = isDeleted ? 0 : payment.number("JSJE"),
+                     back = snapped(payment.number("YJSJE") - stays);
+        if (!isMoney(payment) || back <= 0)
+            continue;
+        all += back;
+        ways << payment.text("MC") + ShortestNumber(back);
+    }
+    return ways.isEmpty() ? QString()
+                          : "请退还顾客" + ShortestNumber(snapped(all)) + "元(" + ways.join("，") + ")！";
+}
+
 bool isFromPhone(const RowView& payment) {
     return isPhone(payment.integer("LX")) && payment.number("SK") != 0 && !payment.flag("SKSR");
 }

@@ -19,6 +19,8 @@ enum Kind {
 // Points, vouchers and what lies on a card were never money in the drawer.
 bool isMoney(const RowView& payment);
 double moneyIn(const Dataset& payments);
+// Of a sale that was corrected to less, or is deleted: "请退还顾客20元(现金12，存款8)！", or "".
+QString moneyGoingBack(const Dataset& payments, bool isDeleted = false);
 // Has come, whatever becomes of the sale. What somebody types in the office he may type again.
 bool isFromPhone(const RowView& payment);
 

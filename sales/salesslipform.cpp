@@ -1,7 +1,9 @@
 #include "sales/salesslipform.h"
 
 #include "core/print/printing.h"
+#include "core/rules/names.h"
 #include "core/rules/rights.h"
+#include "core/ui/messages.h"
 #include "documents/dialogs/dialogs.h"
 #include "masterdata/dialogs.h"
 #include "members/messages/notices.h"
@@ -73,6 +75,16 @@ bool TFormXS_XSD::printNow() {
     return false;
 }
 
+QString TFormXS_XSD::refund(bool isDeleted) {
+    const QString back = moneyGoingBack(sale().settlement, isDeleted);
+    if (back.isEmpty())
+        return {};
+    const QString taker = sale().head().text("SKR");
+    return "\n\n" + back + (isOwnName(taker) ? QString() : "\n该款由[" + taker + "]收取，请由其退还。");
+}
+
 void TFormXS_XSD::audited() {
+    if (const QString back = refund(false).trimmed(); !back.isEmpty())
+        MsgBox(this, back);
     SendConsumeNotice(this, sale().head(), sale().memberCard);
 }

@@ -11,8 +11,10 @@ protected:
     bool assignPayment() override;
     bool printNow() override;
     void audited() override;
+    QString removalNotice() override { return refund(true); }
 
 private:
+    QString refund(bool isDeleted); // what is left to do for whoever took the money
     Sale& sale() { return static_cast<Sale&>(document()); }
     void copyFrom(const QString& code, const QString& title);
 

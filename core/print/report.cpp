@@ -50,6 +50,13 @@ bool mayReach(const QVariant& partner) {
            FormDM->MainConnection->value("select DWLX from BM_WLDW where BM = ?", {partner}).toInt() != 3;
 }
 
+// Before and after a posting a balance would tell the amount of a document.
+bool seesAmounts(const RowView& header) {
+    return std::ranges::all_of(QStringList{"YJS", "ZHJ", "ZJE"}, [&](const QString& amount) {
+        return !header.has(amount) || maySee(header.column(amount));
+    });
+}
+
 std::optional<QVariant> lookUp(const Report& report, const QString& table, const QString& field,
                                const RowView& line) {
     const Column* column = Catalogue::instance().column(table, field);
@@ -67,6 +74,8 @@ std::optional<QVariant> lookUp(const Report& report, const QString& table, const
             return QVariant();
         if (sameName(table, u"BM_WLDW") && !column->isNumber() && !sameName(field, u"BM") &&
             !sameName(field, u"MC") && !mayReach(row.value(entry.field)))
+            return QVariant();
+        if (sameName(table, u"BM_WLDW") && column->isNumber() && header && !seesAmounts(header))
             return QVariant();
         return database.value("select " + column->name + " from " + entry.table + " where " + entry.key +
                                   "=?",

@@ -91,6 +91,11 @@ void requireComplete(const RowView& heading, bool forAnimals) {
 
 void correctHeading(Dataset& heading) {
     refuse(otherRefusal("CFTZ"));
-    requireComplete(heading.current(), isVeterinary());
+    const RowView row = heading.current();
+    requireComplete(row, isVeterinary());
+    const auto isHerbal = [](const QVariant& type) { return type.toString().contains("中药"); };
+    if (stateOf(row) == ReviewState::Passed && isHerbal(row.value("CFLX")) != isHerbal(row.stored("CFLX")))
+        throw CheckFailure("该处方已由[" + row.text("SFYS") + "]审核，不能改为[" + row.text("CFLX") + "]！",
+                           "CFLX"); // which another pharmacist reviews
     FormDM->MainConnection->write([&](Transaction& transaction) { heading.apply(transaction); });
 }

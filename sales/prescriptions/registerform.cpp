@@ -365,6 +365,10 @@ private:
         const QSignalBlocker once(number_);
         attempt(this, {}, [&] {
             prescription_.open(typed);
+            if (const QString refusal = prescription_.departmentRefusal(); !refusal.isEmpty()) {
+                prescription_.close(); // only with its sale, which led there
+                throw Failure(refusal);
+            }
             showOpened();
         });
     }

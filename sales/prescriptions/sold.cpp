@@ -196,6 +196,7 @@ void registerPrescription(const Row& sale, const QString& prescription) {
         stored.at(0).set("ID_CFD", prescription);
         stored.at(0).set("NR", contentText(linesOfSale(sale.text("ID"))));
         stored.apply(transaction);
+        markChanged(transaction.database(), "XSD_ZB", sale.text("ID"));
         const Dataset passed = lockedRows(transaction, "CFD_ZB", {{prescription}});
         if (passed.isEmpty() || stateOf(passed.at(0)) != ReviewState::Passed)
             throw stateHasChanged();

@@ -3,6 +3,7 @@
 #include "documents/received.h"
 #include "reports/stock/corrections.h"
 #include "sales/orders/salesorder.h"
+#include "sales/prescriptions/sold.h"
 #include "sales/sale.h"
 #include "stock/transfer/arrival.h"
 #include "tests/headoffice/chain.h"
@@ -302,6 +303,18 @@ TEST_P(StoresBusiness, ACorrectionTakesThePlaceOfASaleThatWasPaidByPhone) {
     EXPECT_EQ(office->unaudit("XSD_ZB", "S1", true), "");
     EXPECT_EQ(office->upload(request()), "");
     EXPECT_EQ(there("select KCSL from KC_KCDTB"), "-2");
+}
+
+TEST_P(StoresBusiness, APrescriptionRegisteredLaterReachesItsSale) {
+    addSale("S1", "M1");
+    EXPECT_EQ(office->upload(request()), "");
+    run->execute("insert into CFD_ZB (ID, RQ, BMBM, SFZT, SH) values ('P1', '2026-09-08', '01', '4', 'T')");
+    Dataset sale;
+    sale.open(*FormDM->MainConnection, "XSD_ZB", "ID = 'S1'");
+    registerPrescription(sale.at(0), "P1");
+    EXPECT_EQ(office->upload(request()), "");
+    EXPECT_EQ(there("select ID_CFD from XSD_ZB") + there("select YY from CFD_ZB"), "P1T");
+    EXPECT_EQ(there("select DJID, LYID, SH from GG_DJLY where LYLX = 'CFD'"), "S1 P1 T");
 }
 
 // The generated prescription leaves the head office with its sale.

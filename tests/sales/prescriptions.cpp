@@ -816,6 +816,23 @@ TEST_P(Prescriptions, OnlyAnEnabledPharmacistWithHisPasswordPassesOne) {
     EXPECT_EQ(stored(number, "SFZT, SFYS"), "4|林");
 }
 
+TEST_P(Prescriptions, ATypedNumberOpensNoneOfAnotherDepartment) {
+    const QString own = registered(), others = registered();
+    run->execute("update CFD_ZB set BMBM = '02' where ID = ?", {others});
+    run->becomeEmployee("0007", {}, {}, "'01'");
+    dialogHook = [&](QDialog& dialog) {
+        auto* number = dialog.findChild<QLineEdit*>("Edit_ID");
+        for (const QString& typed : {own, others}) {
+            number->setFocus();
+            number->selectAll();
+            QTest::keyClicks(number, typed);
+            QTest::keyClick(number, Qt::Key_Return);
+            EXPECT_EQ(said.join("").contains("所属部门"), typed == others);
+        }
+    };
+    ShowPrescription(nullptr, {});
+}
+
 TEST_P(Prescriptions, TheNextDrugReplacesAndDeletesNoOther) {
     const QString number = registered({{"A1", 2}, {"A2", 1}, {"A2", 5}});
     dialogHook = [](QDialog& dialog) {

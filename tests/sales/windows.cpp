@@ -90,6 +90,30 @@ TEST_P(SalesWindows, APriceTypedInTheLinesHoldsForAllBatchesOfTheQuantity) {
     EXPECT_EQ(priceAt(1, "9"), "11 9") << "the other batch by itself";
 }
 
+TEST_P(SalesWindows, WhoeverCorrectsASlipToLessHearsWhatGoesBack) {
+    auto* slip = new TFormXS_XSD;
+    show(slip);
+    press(Qt::Key_A, Qt::AltModifier);
+    for (const char* text : {"6901", "", "3"})
+        enter(text);
+    slip->document().enter("SK", "40", asker); // of which 4 are change
+    press(Qt::Key_F9);
+    ASSERT_EQ(lastSaid(), "审核通过成功！");
+    slip->pressUnaudit();
+    slip->document().enter(slip->document().lines.at(0), "XS", "2", asker);
+    slip->pressAudit();
+    EXPECT_EQ(lastSaid(), "请退还顾客12元(现金12)！");
+    slip->pressUnaudit();
+    QStringList said;
+    messageBoxHook = [&](const QString& text, QMessageBox::StandardButtons) {
+        said << text;
+        return QMessageBox::Yes;
+    };
+    QApplication::setActiveWindow(slip);
+    press(Qt::Key_D, Qt::AltModifier);
+    EXPECT_EQ(said.value(1), "删除成功！\n\n请退还顾客24元(现金24)！");
+}
+
 TEST_P(SalesWindows, ASlipIsPaidInPartAndItsGoodsComeBack) {
     auto* slip = new TFormXS_XSD;
     show(slip);
