@@ -93,7 +93,7 @@ void copyChanged(const RowView& row, const QStringList& fields, const Row& store
 
 // As in lists: a transfer is everybody's who has one of its two departments. Nobody needs the right to his
 // own department, or to the one that keeps its stock, for what he has made there.
-QString refusalFor(const RowView& header) {
+QString departmentRefusalOf(const RowView& header) {
     QStringList departments;
     for (const char* field : {"BMBM", "DCBMBM", "DRBMBM"})
         if (header.has(field) && !header.isEmpty(field))
@@ -186,7 +186,7 @@ QString Document::rightRefusal(const QString& action) const {
 }
 
 QString Document::departmentRefusal() const {
-    return isOpen() ? refusalFor(head()) : QString();
+    return isOpen() ? departmentRefusalOf(head()) : QString();
 }
 
 void Document::requireRight(const QString& action) const {
@@ -217,7 +217,7 @@ void Document::open(const QString& number) {
     if (kind.needsRights) {
         if (!hasOtherRight("SEE_ALL_DJ") && !isOwnName(found.at(0).text("ZDR")))
             refuse(otherRefusal("SEE_ALL_DJ"));
-        refuse(refusalFor(found.at(0)));
+        refuse(departmentRefusalOf(found.at(0)));
     }
     load(found);
 }
