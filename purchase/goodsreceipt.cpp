@@ -154,6 +154,11 @@ void GoodsReceipt::keepPrices(const Booking& booking) {
     learnShelfLives(booking, lines);
     for (const PriceChange& change : changedPrices(lines))
         lines.at(change.line).set(change.price + "_OLD", change.after);
+    Dataset drugs = drugsOf(lines);
+    const QHash<QString, Row> byCode = rowsByKey(drugs, "BM");
+    for (int i = 0; i < lines.count(); ++i)
+        if (const Row drug = byCode.value(keyText({lines.at(i).value("YPBM")})))
+            markOutpriced(lines.at(i), drug.number("JJ") != lines.at(i).number("DJ"));
 }
 
 // Of the receipts Z: what a store has bought teaches its head office no price.
@@ -161,14 +166,17 @@ static const QString isOwn =
     " and not exists (select 1 from JK_JSDJ J where J.TableName = 'RKD_ZB' and J.DJID = Z.ID)";
 
 // A receipt that is audited late, or corrected, says nothing about today's prices. Of two on one day, that
-// one came last whose price the drug has, and of two at one price the one with the higher number. One that
-// was dated ahead by mistake holds up no prices until its day.
+// one came last whose price the drug had when the other was taken back, else the one with the higher number.
+// One that was dated ahead by mistake holds up no prices until its day.
 QSet<QString> GoodsReceipt::boughtSince(Database& database) const {
     const QDate nextDay = head().date("RQ").addDays(1);
     QDate sameDay = nextDay;
     QVariantList delivered;
+    QSet<QString> outpriced;
     for (int i = 0; i < lines.count(); ++i) {
         delivered << lines.at(i).value("YPBM");
+        if (isOutpriced(lines.at(i)))
+            outpriced << lines.at(i).text("YPBM");
         if (wasBooked(lines.at(i)))
             sameDay = head().date("RQ");
     }
@@ -180,16 +188,18 @@ QSet<QString> GoodsReceipt::boughtSince(Database& database) const {
     QSet<QString> drugs;
     for (const Listed& list : listed(database, delivered)) {
         const Dataset since = database.select(
-            "select distinct M.YPBM from RKD_MX M join RKD_ZB Z on Z.ID = M.ID join BM_YP Y on Y.BM = M.YPBM "
-            "where M.YPBM in " +
+            "select M.YPBM, max(Z.ID) as ID, max(Z.RQ) as RQ from RKD_MX M join RKD_ZB Z on Z.ID = M.ID "
+            "join BM_YP Y on Y.BM = M.YPBM where M.YPBM in " +
                 list.sql +
                 " and M.DJ > 0 and M.SL > 0 and Z.SH = 'T' and Z.ID <> ? and Z.RQ < ? and (Z.RQ >= ? or "
-                "(Z.RQ >= ? and M.DJ = Y.JJ and Z.ID > ?))" +
-                isOwn,
-            list.values + QVariantList{number(), FormDM->BusinessDate.addDays(1), nextDay, sameDay, number()},
-            "RKD_MX");
+                "(Z.RQ >= ? and M.DJ = Y.JJ))" +
+                isOwn + " group by M.YPBM",
+            list.values + QVariantList{number(), FormDM->BusinessDate.addDays(1), nextDay, sameDay},
+            "RKD_ZB");
         for (int i = 0; i < since.count(); ++i)
-            drugs << since.at(i).text("YPBM");
+            if (const RowView last = since.at(i); last.date("RQ") >= nextDay || last.text("ID") > number() ||
+                                                  outpriced.contains(last.text("YPBM")))
+                drugs << last.text("YPBM");
     }
     return drugs;
 }

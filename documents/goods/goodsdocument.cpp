@@ -1,5 +1,6 @@
 #include "documents/goods/goodsdocument.h"
 
+#include "core/data/groupupdate.h"
 #include "core/data/limits.h"
 #include "core/net/bridge.h"
 #include "core/rules/context.h"
@@ -561,6 +562,34 @@ void GoodsDocument::requireInStock(const RowView& line, SaveMode mode) const {
     if (!batch.isEmpty() && mode == SaveMode::BeforeAudit && lacksStockedExpiry(line))
         throw CheckFailure(drug + "的批号[" + batch + "]没有库存，或库存中没有它的有效期！", "SCPH",
                            lines.positionOf(line));
+}
+
+void GoodsDocument::check(SaveMode mode) {
+    DepartmentDocument::check(mode);
+    requireCostMethods();
+}
+
+// A drug can change whether and how its stock is kept until a document with it is stored.
+void GoodsDocument::requireCostMethods() const {
+    QVariantList drugs;
+    for (int i = 0; i < lines.count() && lines.has("CB") && !goods.postsUnmanaged; ++i)
+        if (const RowView line = lines.at(i); line.isNew() || line.value("YPBM") != line.stored("YPBM"))
+            drugs << line.value("YPBM");
+    if (drugs.isEmpty())
+        return;
+    QHash<QString, QString> methods;
+    for (const Listed& list : listed(*FormDM->MainConnection, drugs)) {
+        const Dataset found = FormDM->MainConnection->select(
+            "select BM, CB_FLAG from BM_YP where BM in " + list.sql, list.values, "BM_YP");
+        for (int i = 0; i < found.count(); ++i)
+            methods[keyText({found.at(i).value("BM")})] = found.at(i).text("CB_FLAG");
+    }
+    for (int i = 0; i < lines.count(); ++i) {
+        const RowView line = lines.at(i);
+        if (const QString now = methods.value(keyText({line.value("YPBM")}), line.text("CB"));
+            now != line.text("CB"))
+            throw LineRefusal("[" + line.text("YPMC") + "]的[成本方式]已改变，请重新录入该行！", i);
+    }
 }
 
 void GoodsDocument::checkLine(const RowView& line, SaveMode mode) {

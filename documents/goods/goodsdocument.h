@@ -76,6 +76,7 @@ public:
     bool ask(Posting posting, Asker& asker) override;
     void book(const Booking& booking) override;
     QList<StockMove> allStockMoves(Posting posting) const;
+    void check(SaveMode mode) override;
 
 protected:
     GoodsDocument(Kind kind, Goods goods);
@@ -154,6 +155,7 @@ protected:
     LineBatches batches_;
 
 private:
+    void requireCostMethods() const;
     void enterScannedPrice(const Row& line, const QString& text, Asker& asker);
     bool isCode(const QString& text) const;
     // Nothing while it is out of order, which is told once: the user types the batches then.

@@ -7,8 +7,8 @@
 namespace {
 
 // Behind "2" may follow how much was booked: "2:5", and behind all, in sales, the line whose quantity was
-// spread to this one: "/1".
-const char source[] = "PHLY", chosen[] = "1", booked[] = "2", placed[] = "3";
+// spread to this one: "/1". In receipts "/9" says that another one has taught the drug's price since.
+const char source[] = "PHLY", chosen[] = "1", booked[] = "2", placed[] = "3", outpriced[] = "/9";
 
 void setSource(const Row& line, const QString& value) {
     if (line.has(source))
@@ -46,6 +46,14 @@ void markBooked(const Row& line, bool leaves) {
         return;
     const QString share = line.text(source).mid(sourceOf(line).size());
     line.set(source, (leaves ? booked + (':' + ShortestNumber(line.number("SL"))) : booked) + share);
+}
+
+void markOutpriced(const Row& line, bool is) {
+    setSource(line, sourceOf(line) + (is ? outpriced : ""));
+}
+
+bool isOutpriced(const RowView& line) {
+    return line.text(source).endsWith(outpriced);
 }
 
 bool wasBooked(const RowView& line) {
@@ -133,8 +141,10 @@ void LineBatches::read() {
 }
 
 void LineBatches::keepShare(const RowView& line) const {
+    if (!document_.goods.anyBatch)
+        return;
     const RowView typed = lines_.at(whereTyped(line));
-    const bool isShare = document_.goods.anyBatch && !(typed == line);
+    const bool isShare = !(typed == line);
     setSource(Row(&lines_, line.id()), sourceOf(line) + (isShare ? "/" + typed.text("XH") : ""));
 }
 

@@ -14,6 +14,9 @@ bool keepsBatch(const RowView& line);
 // leave, more of it is a new sale.
 void markBooked(const Row& line, bool leaves);
 bool wasBooked(const RowView& line);
+// Of a receipt that is taken back: another one has taught the drug's price since.
+void markOutpriced(const Row& line, bool is);
+bool isOutpriced(const RowView& line);
 
 // Which batches serve the lines of a document.
 class LineBatches {

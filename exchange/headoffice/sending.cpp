@@ -85,14 +85,25 @@ bool isSameDrug(const RowView& drug, const RowView& drugOrLine) {
     return drugOrLine.isEmpty(others.first());
 }
 
+// Than a name, which can change.
+bool saysMore(const RowView& line) {
+    return std::ranges::any_of(QStringList{"PZWH", "YPTM"}, [&](const QString& field) {
+        return line.has(field) && !line.isEmpty(field);
+    });
+}
+
 // What the head office has instead of the drug, or counts it in: as many boxes would become single pieces. A
-// unit that it knows no more was renamed there.
-QString differenceThere(ExchangeSide& office, const RowView& drug, const RowView& drugOrLine, bool isSame) {
+// unit that it knows no more was renamed there, if the drug had come from there.
+QString differenceThere(ExchangeSide& office, const RowView& drug, const RowView& drugOrLine, bool isSame,
+                        bool cameFromThere) {
     if (!isSame)
         return "却是[" + drug.text("MC") + "]";
     const QString unit = drugOrLine.text("JLDW");
-    const bool isOtherUnit = !unit.isEmpty() && unit != drug.text("JLDW") && office.has("BM_JLDW") &&
-                             office.database.value("select 1 from BM_JLDW where MC = ?", {unit}).isValid();
+    const auto isKnown = [&] {
+        return office.has("BM_JLDW") &&
+               office.database.value("select 1 from BM_JLDW where MC = ?", {unit}).isValid();
+    };
+    const bool isOtherUnit = !unit.isEmpty() && unit != drug.text("JLDW") && (!cameFromThere || isKnown());
     return isOtherUnit ? "的单位却是[" + drug.text("JLDW") + "]" : QString();
 }
 
@@ -508,8 +519,12 @@ void Sending::refuseOtherDrugs(const ExchangeTable& table, QList<Row>& headers, 
         for (const Row& line : allRows(lines)) {
             const QString code = keyText({line.value("YPBM")});
             const Row drug = known.value(code).value(0), here = renamed.value(code, {line}).first();
+            // Once the store's own drug was sold out, its code may have become that of another one.
+            const bool isSame = drug && isSameDrug(drug, here) && (!saysMore(line) || isSameDrug(drug, line));
+            const bool cameFromThere = from_.isFile || isReceived(from_.database, "BM_YP", line.text("YPBM"));
             const QString difference =
-                drug ? differenceThere(to_, drug, here, isSameDrug(drug, here)) : QString("不存在");
+                drug ? differenceThere(to_, drug, isSame ? here : line, isSame, cameFromThere)
+                     : QString("不存在");
             if (line.isEmpty("YPBM") || difference.isEmpty())
                 continue;
             refused << keyText({line.value("ID")});
@@ -997,8 +1012,9 @@ void Sending::rememberDrugs(QList<Row> drugs) {
 
 // Of a drug whose stock would become the head office's.
 QString Sending::differenceInStock(const RowView& theirs, const RowView& own) {
-    const bool isSame = isSameDrug(theirs, own) || isReceived(to_.database, "BM_YP", own.text("BM"));
-    const QString difference = differenceThere(from_, theirs, own, isSame);
+    const bool wasReceived = isReceived(to_.database, "BM_YP", own.text("BM"));
+    const QString difference =
+        differenceThere(from_, theirs, own, wasReceived || isSameDrug(theirs, own), wasReceived);
     const TableInfo& drugs = *Catalogue::instance().table("BM_YP");
     return !difference.isEmpty() && isInStock(drugs, own) ? difference : QString();
 }

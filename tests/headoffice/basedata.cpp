@@ -125,16 +125,20 @@ TEST_P(BaseData, StockNeverBecomesAnotherDrugOfTheSameCode) {
 
 TEST_P(BaseData, StockKeepsItsUnitUnlessThatWasRenamed) {
     const QString drugs = "insert into BM_YP (BM, MC, JLDW, LSJ) values ";
-    run->execute(drugs + "('SYRUP', '糖浆', '瓶', 9), ('VIAL', '注射液', '盒', 50)");
-    for (const char* code : {"SYRUP", "VIAL"})
+    run->execute(drugs + "('STRIP', '胶囊', '板', 9), ('SYRUP', '糖浆', '瓶', 9), ('VIAL', '注射液', '盒', 50)");
+    for (const char* code : {"STRIP", "SYRUP", "VIAL"})
         run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL) values ('01', '0101', ?, 'B', 5)",
                      {code});
-    office->database->execute(drugs + "('SYRUP', '糖浆', '大瓶', 8), ('VIAL', '注射液', '支', 5)");
+    run->execute("insert into JK_JSDJ (TableName, DJID) values ('BM_YP', 'SYRUP')"); // had come from there
+    office->database->execute(
+        drugs + "('STRIP', '胶囊', '盒', 20), ('SYRUP', '糖浆', '大瓶', 8), ('VIAL', '注射液', '支', 5)");
     office->database->execute("update BM_JLDW set MC = '大瓶' where MC = '瓶'");
-    EXPECT_EQ(download(), "药品资料[VIAL 注射液]在总店的单位却是[支]，因为还有库存而保留！"
-                          "两边的编码、名称和单位必须一致");
+    office->database->execute("delete from BM_JLDW where MC = '板'");
+    const QString kept = "因为还有库存而保留！两边的编码、名称和单位必须一致";
+    EXPECT_EQ(download(), "药品资料[STRIP 胶囊]在总店的单位却是[盒]，" + kept +
+                              "\n药品资料[VIAL 注射液]在总店的单位却是[支]，" + kept);
     EXPECT_EQ(here("select BM, JLDW, LSJ from BM_YP where JLDW <> '' order by BM"),
-              "SYRUP 大瓶 8\nVIAL 盒 50");
+              "STRIP 板 9\nSYRUP 大瓶 8\nVIAL 盒 50");
 }
 
 TEST_P(BaseData, AStoreWithFewerDecimalsThanItsPricesIsTold) {

@@ -536,6 +536,11 @@ TEST_P(Receipt, OnlyTheLatestDeliveryTeachesPrices) {
     ASSERT_EQ(audit(sameDay), "");
     ASSERT_EQ(unaudit(latest) + audit(latest), "");
     EXPECT_EQ(learnt("JJ"), 18) << "the other one came later";
+    run->execute("update RKD_ZB set ID = '0' || ID where ID = ?", {sameDay.number()}); // a colleague's
+    run->execute("update RKD_MX set ID = '0' || ID where ID = ?", {sameDay.number()});
+    sameDay.open("0" + sameDay.number());
+    ASSERT_EQ(unaudit(latest) + audit(latest), "");
+    EXPECT_EQ(learnt("JJ"), 18) << "though its number is lower";
     GoodsReceipt takenBack;
     fill(takenBack, "A1", "B1", -1, 8);
     ASSERT_EQ(audit(takenBack), "");
