@@ -48,9 +48,10 @@ Dataset monthBalances(Database& database, const Period& month) {
         {month.from, month.to.addDays(1)}, "JZPZ_MX");
 }
 
-// Income or expenses that no type takes along would keep the balance sheet uneven for ever.
+// Income or expenses that no type takes along would keep the balance sheet uneven for ever, and what belongs
+// there would be gone with them.
 void requireTypes(const Dataset& balances) {
-    QStringList names;
+    QStringList names, lasting;
     for (int i = 0; i < balances.count(); ++i) {
         const RowView row = balances.at(i);
         const bool hasType = std::ranges::any_of(
@@ -58,7 +59,12 @@ void requireTypes(const Dataset& balances) {
         if (row.text("FL") == "5" && !hasType && snapped(row.number("YE")) != 0)
             names << row.text("KMBM") + " " + row.text("KMQC") + "：" +
                          FormatNumber(2, row.number("YE"), true);
+        if (QStringList{"1", "2", "3"}.contains(row.text("FL")) && hasType)
+            lasting << row.text("KMBM") + " " + row.text("KMQC") + "：" + row.text("LX");
     }
+    if (!lasting.isEmpty())
+        throw Failure("以下科目不属于损益类，却有损益类的[科目类型]，请先在[会计科目]中更正：\n\n" +
+                      lasting.join("\n"));
     if (!names.isEmpty())
         throw Failure("以下科目没有损益类的[科目类型]，不能结转，请先在[会计科目]中设置：\n\n" +
                       names.join("\n"));

@@ -25,8 +25,9 @@ private:
 };
 
 // Asks when the accounts have been opened already, with other figures than the opening documents will have.
-// `added` is what this one adds to them, by the account's name.
-bool confirmOpenedAccounts(const QDate& day, const QMap<QString, double>& added, Asker& asker);
+// `amounts` is what this one adds to them, or takes away, by the account's name.
+bool confirmOpenedAccounts(const QDate& day, Posting posting, const QMap<QString, double>& amounts,
+                           Asker& asker);
 
 // The stock that a department starts with.
 class OpeningStock : public KeepingDate<GoodsDocument> {
@@ -110,7 +111,8 @@ private:
     bool isParent(const RowView& line) const;
     void sumUp(const QString& path);
     bool hasOpenIncome() const;
-    QString differences() const; // from the other opening documents
+    QString differences() const;
+    bool hasPulledLines(const QString& path) const; // from the other opening documents
     QStringList doubts() const;
 };
 

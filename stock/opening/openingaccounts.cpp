@@ -73,13 +73,15 @@ QString auditedDocumentOf(int year) {
 
 } // namespace
 
-bool confirmOpenedAccounts(const QDate& day, const QMap<QString, double>& added, Asker& asker) {
+bool confirmOpenedAccounts(const QDate& day, Posting posting, const QMap<QString, double>& amounts,
+                           Asker& asker) {
+    const int sign = posting == Posting::Audit ? 1 : -1;
     const Condition opened = periodCondition("Z.RQ", {{day.year(), 1, 1}, {day.year(), 12, 31}});
     Database& database = *FormDM->MainConnection;
     if (!database.value("select 1 from QCKMD_ZB where SH = 'T' limit 1").isValid())
         return true;
     QString differences;
-    for (const auto [name, amount] : added.asKeyValueRange()) {
+    for (const auto [name, amount] : amounts.asKeyValueRange()) {
         const double balance =
             database
                 .value("select sum(coalesce(M.YE_JF, 0) - coalesce(M.YE_DF, 0)) from QCKMD_ZB Z join "
@@ -87,13 +89,13 @@ bool confirmOpenedAccounts(const QDate& day, const QMap<QString, double>& added,
                            opened.sql,
                        QVariantList{FindAccountCodeByName(name)} + opened.values)
                 .toDouble();
-        const QString found = difference(name, balance, pulledAmounts(name, day.year()).sum("JE") + amount);
+        const QString found = difference(name, balance, pulledAmounts(name, day.year()).sum("JE") + sign * amount);
         const bool isShown = name != inventory || hasOtherRight("SEE_CB");
         differences += found.isEmpty() || isShown ? found : "\n[" + name + "]与期初单据不符";
     }
     return differences.isEmpty() ||
-           asker.confirm("审核通过后，期初科目余额中：\n" + differences +
-                         "\n\n请随后在[期初科目余额]中重新提取。您确信要审核通过吗?");
+           asker.confirm(actionText(posting) + "后，期初科目余额中：\n" + differences +
+                         "\n\n请随后在[期初科目余额]中重新提取。您确信要" + actionText(posting) + "吗?");
 }
 
 OpeningAccountBalances::OpeningAccountBalances()
@@ -217,13 +219,23 @@ bool OpeningAccountBalances::hasOpenIncome() const {
 
 QString OpeningAccountBalances::differences() const {
     QString differences;
-    for (const QString& name : pullable)
-        if (const Dataset documents = pulledAmounts(name, head().date("RQ").year()); !documents.isEmpty()) {
-            const RowView line = lines.find({{"KMBM", FindAccountCodeByName(name)}});
+    for (const QString& name : pullable) {
+        const Dataset documents = pulledAmounts(name, head().date("RQ").year());
+        const RowView line = lines.find({{"KMBM", FindAccountCodeByName(name)}});
+        if (!documents.isEmpty() || (line && hasPulledLines(line.text("KMID"))))
             differences +=
                 difference(name, line ? line.number("YE_JF") - line.number("YE_DF") : 0, documents.sum("JE"));
-        }
+    }
     return differences;
+}
+
+// Of partners or departments, which stay when their documents are gone.
+bool OpeningAccountBalances::hasPulledLines(const QString& path) const {
+    for (int i = 0; i < lines.count(); ++i)
+        if (const RowView line = lines.at(i);
+            line.text("FL") == path && !(line.isEmpty("DWBM") && line.isEmpty("BMBM")))
+            return true;
+    return false;
 }
 
 QStringList OpeningAccountBalances::doubts() const {

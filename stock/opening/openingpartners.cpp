@@ -269,16 +269,14 @@ bool OpeningPartnerBalances::ask(Posting posting, Asker& asker) {
                         "期初往来余额单]分别填写。")
                     .arg(line.text("DWMC"), line.text("KXLX"), QString::number(counts[keyOf(line)])),
                 "DWBM", i);
-    if (posting == Posting::Unaudit)
-        return true;
-    const QStringList counted = countedAlready();
+    const QStringList counted = posting == Posting::Audit ? countedAlready() : QStringList();
     const bool isMeant =
         counted.isEmpty() ||
         asker.confirm(
             QString("会员资料或期初往来余额单中已经有[%1]%2，审核后将加倍！\n\n您确信要审核通过吗？")
                 .arg(counted.first(),
                      counted.size() > 1 ? QString("等%1项").arg(counted.size()) : QString()));
-    return isMeant && confirmOpenedAccounts(head().date("RQ"), byAccount(), asker);
+    return isMeant && confirmOpenedAccounts(head().date("RQ"), posting, byAccount(), asker);
 }
 
 void OpeningPartnerBalances::book(const Booking& booking) {

@@ -110,8 +110,7 @@ bool OpeningStock::ask(Posting posting, Asker& asker) {
     for (int i = 0; i < lines.count(); ++i)
         value += lines.at(i).text("CB") == "N" ? 0 : lines.at(i).number("JE");
     return GoodsDocument::ask(posting, asker) &&
-           (posting == Posting::Unaudit ||
-            confirmOpenedAccounts(head().date("RQ"), {{"库存商品", value}}, asker));
+           confirmOpenedAccounts(head().date("RQ"), posting, {{"库存商品", value}}, asker);
 }
 
 void OpeningStock::book(const Booking& booking) {

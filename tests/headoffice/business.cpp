@@ -209,6 +209,16 @@ void StoresBusiness::bothWays(const std::function<void(const Sender&)>& chain) {
     }
 }
 
+TEST_P(StoresBusiness, DocumentsOfADrugThatWasReplacedSinceAreBookedOnNoOther) {
+    run->execute("insert into BM_YP (BM, MC, PZWH) values ('OWN', '棉签', '甲')");
+    office->database->execute("insert into BM_YP (BM, MC, PZWH) values ('OWN', '口罩', '乙')");
+    addSale("S1", "K1", "OWN");
+    run->execute("update XSD_MX set YPMC = '棉签', PZWH = '甲'");
+    run->execute("update BM_YP set MC = '口罩', PZWH = '乙'"); // with the base data, once it was sold out
+    EXPECT_TRUE(office->upload(request()).contains("在总店却是[口罩]"));
+    EXPECT_EQ(there("select KCSL from KC_KCDTB"), "");
+}
+
 TEST_P(StoresBusiness, WhatTheHeadOfficeKnowsAsAnotherDrugOrNotAtAllWaits) {
     run->execute("insert into BM_YP (BM, MC, JLDW) values ('OWN', '自购药', ''), ('OTHER', '门店的药', ''), "
                  "('BOX', '针剂', '盒')");

@@ -79,6 +79,15 @@ TEST_P(Beginning, WhatTheAccountsNoLongerAgreeWithIsNamed) {
     accounts.pull("应收账款"); // the old customer keeps his line
     EXPECT_TRUE(accounts.ask(Posting::Audit, asker));
     EXPECT_TRUE(asker.questions.join("").contains("[应收账款]是220.00，期初单据合计120.00"));
+    ASSERT_EQ(audit(accounts), "");
+
+    asker.questions.clear();
+    EXPECT_TRUE(corrected.ask(Posting::Unaudit, asker));
+    EXPECT_TRUE(asker.questions.join("").contains("取消审核后，期初科目余额中")) << "he may delete it";
+    ASSERT_EQ(unaudit(corrected), "");
+    ASSERT_EQ(unaudit(accounts), "");
+    EXPECT_TRUE(accounts.ask(Posting::Audit, asker));
+    EXPECT_TRUE(asker.questions.join("").contains("期初单据合计0.00"));
 }
 
 TEST_P(Beginning, WhatTheStockIsWorthIsToldOnlyToWhoeverSeesCosts) {

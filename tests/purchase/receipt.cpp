@@ -516,6 +516,14 @@ TEST_P(Receipt, WhoeverTakesOneBackHearsWhichPricesStay) {
     EXPECT_EQ(listener.heard.size(), 2) << "nobody but the opening stock knew it before";
 }
 
+TEST_P(Receipt, ADrugWhoseStockIsKeptOtherwiseByNowIsEnteredAgain) {
+    run->execute("update BM_YP set CB_FLAG = 'N' where BM = 'A1'");
+    GoodsReceipt receipt;
+    fill(receipt, "A1", "", 10, 8);
+    run->execute("update BM_YP set CB_FLAG = 'A' where BM = 'A1'");
+    EXPECT_TRUE(audit(receipt).contains("[成本方式]已改变"));
+}
+
 TEST_P(Receipt, OnlyTheLatestDeliveryTeachesPrices) {
     const auto learnt = [&](const char* price) {
         return run->value(QString("select %1 from BM_YP where BM = 'A1'").arg(price)).toDouble();
