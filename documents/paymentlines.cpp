@@ -2,10 +2,16 @@
 
 #include "core/rules/context.h"
 #include "core/rules/lines.h"
+#include "core/rules/names.h"
 #include "core/rules/rounding.h"
 #include "masterdata/lookup/lists.h"
 
 #include <QRegularExpression>
+
+QString takenBy(const RowView& header) {
+    const QString taker = header.text("SKR");
+    return taker.isEmpty() || isOwnName(taker) ? QString() : "\n该款计入[" + taker + "]的交班，请与其结清。";
+}
 
 PaymentLines::PaymentLines(Document& document, const QList<int>& methodKinds, const QString& paid)
     : settlement(Dataset::ofTable(document.kind.code + "_JS")), document_(document), paid_(paid),

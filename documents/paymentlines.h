@@ -4,6 +4,9 @@
 // An invoice may be written long after the goods have moved, and so may a remark.
 inline const Document::Fields invoicedLater{{"PJLX", "PJHM", "BZ"}, {}};
 
+// In whose shift the money of a corrected or deleted document counts: "" for the user himself.
+QString takenBy(const RowView& header);
+
 // How a document's amount is paid: now, in part or later, by one method (JSFSBM) or spread over several
 // accounts. A kind has them by deriving from this class besides its Document; they follow the header by
 // themselves.

@@ -1109,8 +1109,11 @@ void Sale::placeAgreed(const Row& line, double quantity, const Dataset& batches,
         line.set(amount, line.number(amount) + sum - lines.sum(amount));
 }
 
-// Others may sell the last of a batch at any moment, also while a customer pays.
+// Others may sell the last of a batch at any moment, also while a customer pays. What a reviewer has looked
+// over is packed already.
 void Sale::followingStock(const std::function<void()>& step) {
+    if (underReview)
+        return step();
     if (FormDM->AllowNegativeStock) // nothing is refused then
         followStock();
     for (int tries = 1;; ++tries)

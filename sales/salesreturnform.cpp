@@ -1,9 +1,11 @@
 #include "sales/salesreturnform.h"
 
+#include "core/rules/rounding.h"
 #include "documents/dialogs/dialogs.h"
 #include "masterdata/dialogs.h"
 #include "sales/officelayout.h"
 #include "sales/returnentry.h"
+#include "sales/salepayment.h"
 
 namespace {
 
@@ -31,6 +33,12 @@ QStringList TFormXS_THD::pickDrugs() {
 
 void TFormXS_THD::enterCodes(const Row& line) {
     enterReturnedCodes(this, salesReturn(), line);
+}
+
+QString TFormXS_THD::removalNotice() {
+    const Document& back = document();
+    const double paid = back.head().isEmpty("SKR") ? 0 : moneyIn(salesReturn().settlement);
+    return paid > 0 ? "\n\n请向顾客收回已退的" + ShortestNumber(paid) + "元！" + takenBy(back.head()) : QString();
 }
 
 bool TFormXS_THD::assignPayment() {

@@ -10,6 +10,7 @@ public:
 protected:
     QStringList pickDrugs() override;
     void enterCodes(const Row& line) override;
+    QString removalNotice() override;
     bool assignPayment() override;
     void refresh() override;
 

@@ -1,7 +1,6 @@
 #include "sales/salesslipform.h"
 
 #include "core/print/printing.h"
-#include "core/rules/names.h"
 #include "core/rules/rights.h"
 #include "core/ui/messages.h"
 #include "documents/dialogs/dialogs.h"
@@ -77,10 +76,7 @@ bool TFormXS_XSD::printNow() {
 
 QString TFormXS_XSD::refund(bool isDeleted) {
     const QString back = moneyGoingBack(sale().settlement, isDeleted);
-    if (back.isEmpty())
-        return {};
-    const QString taker = sale().head().text("SKR");
-    return "\n\n" + back + (isOwnName(taker) ? QString() : "\n该款由[" + taker + "]收取，请由其退还。");
+    return back.isEmpty() ? back : "\n\n" + back + takenBy(sale().head());
 }
 
 void TFormXS_XSD::audited() {

@@ -203,6 +203,28 @@ static void requireAdvance(const Booking& booking, const RowView& header, const 
                            "ZJE");
 }
 
+// A return gives back what was paid by then: what this document has written off, or does only now, isn't.
+bool PaymentDocument::ask(Posting posting, Asker& asker) {
+    const bool isCorrected = posting == Posting::Unaudit || !head().isEmpty("SHR");
+    if (!DepartmentDocument::ask(posting, asker))
+        return false;
+    QStringList returns;
+    for (int i = 0; i < lines.count() && isCorrected && head().number("TJE") != 0; ++i) {
+        const RowView line = lines.at(i);
+        const QString number =
+            FormDM->MainConnection
+                ->value("select max(DJID) from GG_DJLY where DJLX = ? and LYLX = ? and LYID = ? and SH = 'T'",
+                        {line.text("DJLX") == "XSD" ? "XTD" : "THD", line.text("DJLX"), line.text("DJID")})
+                .toString();
+        if (line.number("XJS") != 0 && !number.isEmpty())
+            returns << number;
+    }
+    returns.removeDuplicates();
+    return returns.isEmpty() ||
+           asker.confirm("退货单[" + returns.join("、") + "]的退款与本单的[调减]有关，更正后请核对！\n\n您确信要" +
+                         actionText(posting) + "吗？");
+}
+
 void PaymentDocument::book(const Booking& booking) {
     if (!isAdvance())
         return postSettlement(booking, head(), lines,

@@ -37,6 +37,7 @@ public:
     void removeLine(const Row& line) override;
     void recalculateTotals() override;
     void check(SaveMode mode) override;
+    bool ask(Posting posting, Asker& asker) override;
     void book(const Booking& booking) override;
     void rewind(const DocumentCopy& copy) const override;
 

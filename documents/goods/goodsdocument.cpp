@@ -1,6 +1,5 @@
 #include "documents/goods/goodsdocument.h"
 
-#include "core/data/groupupdate.h"
 #include "core/data/limits.h"
 #include "core/net/bridge.h"
 #include "core/rules/context.h"
@@ -14,6 +13,7 @@
 #include "documents/lockedrows.h"
 #include "documents/nobodyasked.h"
 #include "documents/received.h"
+#include "documents/rowsbykey.h"
 #include "masterdata/lookup/importeddrug.h"
 #include "masterdata/lookup/supervision.h"
 
@@ -566,29 +566,39 @@ void GoodsDocument::requireInStock(const RowView& line, SaveMode mode) const {
 
 void GoodsDocument::check(SaveMode mode) {
     DepartmentDocument::check(mode);
-    requireCostMethods();
+    requireSameDrugs();
 }
 
-// A drug can change whether and how its stock is kept until a document with it is stored.
-void GoodsDocument::requireCostMethods() const {
-    QVariantList drugs;
-    for (int i = 0; i < lines.count() && lines.has("CB") && !goods.postsUnmanaged; ++i)
-        if (const RowView line = lines.at(i); line.isNew() || line.value("YPBM") != line.stored("YPBM"))
-            drugs << line.value("YPBM");
-    if (drugs.isEmpty())
-        return;
-    QHash<QString, QString> methods;
-    for (const Listed& list : listed(*FormDM->MainConnection, drugs)) {
-        const Dataset found = FormDM->MainConnection->select(
-            "select BM, CB_FLAG from BM_YP where BM in " + list.sql, list.values, "BM_YP");
-        for (int i = 0; i < found.count(); ++i)
-            methods[keyText({found.at(i).value("BM")})] = found.at(i).text("CB_FLAG");
+// What a line says of its drug, which had another name then.
+static bool isOfDrug(const RowView& line, const RowView& drug) {
+    bool saysMore = false;
+    for (const auto& [said, field] : {std::pair("YPMC", "MC"), {"PZWH", "PZWH"}, {"YPTM", "TM"}}) {
+        if (line.has(said) && !line.isEmpty(said) && line.text(said) == drug.text(field))
+            return true;
+        saysMore |= said != std::string_view("YPMC") && line.has(said) && !line.isEmpty(said);
     }
+    return !saysMore;
+}
+
+// A drug can change whether and how its stock is kept until a document with it is stored. And once a store's
+// own drug was sold out, its head office may have given the code to another one.
+void GoodsDocument::requireSameDrugs() const {
+    bool isEntered = false;
+    for (int i = 0; i < lines.count() && lines.has("CB") && !goods.postsUnmanaged; ++i)
+        isEntered |= lines.at(i).isNew() || lines.at(i).value("YPBM") != lines.at(i).stored("YPBM");
+    if (!isEntered)
+        return;
+    Dataset drugs = drugsOf(lines);
+    const QHash<QString, Row> byCode = rowsByKey(drugs, "BM");
     for (int i = 0; i < lines.count(); ++i) {
         const RowView line = lines.at(i);
-        if (const QString now = methods.value(keyText({line.value("YPBM")}), line.text("CB"));
-            now != line.text("CB"))
+        const Row drug = byCode.value(keyText({line.value("YPBM")}));
+        if (drug && drug.value("CB_FLAG") != line.value("CB"))
             throw LineRefusal("[" + line.text("YPMC") + "]的[成本方式]已改变，请重新录入该行！", i);
+        if (drug && !isOfDrug(line, drug) && isReceived(*FormDM->MainConnection, "BM_YP", drug.text("BM")))
+            throw LineRefusal("[" + line.text("YPMC") + "]的编码[" + drug.text("BM") + "]在总店是[" +
+                                  drug.text("MC") + "]，本店的同名编码已被它代替！请另行登记该药品。",
+                              i);
     }
 }
 

@@ -155,7 +155,7 @@ protected:
     LineBatches batches_;
 
 private:
-    void requireCostMethods() const;
+    void requireSameDrugs() const;
     void enterScannedPrice(const Row& line, const QString& text, Asker& asker);
     bool isCode(const QString& text) const;
     // Nothing while it is out of order, which is told once: the user types the batches then.

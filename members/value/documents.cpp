@@ -114,11 +114,20 @@ void TopUp::checkHeader() {
 
 void TopUp::book(const Booking& booking) {
     keepHandedOver(booking);
+    if (!booking.isAudit())
+        head().set("YJE", head().value("JE"));
+    else if (refund(false).isEmpty())
+        head().set("YJE", QVariant());
     bookOnMember(booking, [amount = booking.sign() * head().number("HJ")](const Row& member) {
         add(member, "CARD_CZ", amount);
         add(member, "CARD_YE", amount);
         UpdatePartnerBalance(member, "YUSYE", amount);
     });
+}
+
+QString TopUp::refund(bool isDeleted) const {
+    const double back = snapped(head().number("YJE") - (isDeleted ? 0 : head().number("JE")));
+    return back > 0 ? "请退还顾客" + ShortestNumber(back) + "元！" + takenBy(head()) : QString();
 }
 
 Document::Entry Redemption::enterField(const QString& field, const QString& text, Asker& asker) {

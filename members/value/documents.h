@@ -23,6 +23,7 @@ public:
     Dataset types;
 
     bool hasFixedAmount() const { return isOpen() && head().number("ZS") > 0; }
+    QString refund(bool isDeleted) const; // "" or what the member gets back after a correction
     void fieldChanged(const QString& field) override;
     void book(const Booking& booking) override;
 

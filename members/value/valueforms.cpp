@@ -4,6 +4,7 @@
 #include "core/rules/rights.h"
 #include "core/ui/formdialog.h"
 #include "core/ui/listing.h"
+#include "core/ui/messages.h"
 #include "documents/departmentform.h"
 #include "masterdata/lookup/lists.h"
 #include "masterdata/lookup/patterns.h"
@@ -83,7 +84,15 @@ protected:
         headerForm()->setReadOnly("JE", topUp().hasFixedAmount());
     }
     QString firstBox() override { return topUp().hasFixedAmount() ? "LXBM" : "JE"; }
-    void audited() override { SendTopUpNotice(this, document().head()); }
+    void audited() override {
+        if (const QString back = topUp().refund(false); !back.isEmpty())
+            MsgBox(this, back);
+        SendTopUpNotice(this, document().head());
+    }
+    QString removalNotice() override {
+        const QString back = topUp().refund(true);
+        return back.isEmpty() ? back : "\n\n" + back;
+    }
 
 private:
     TopUp& topUp() { return static_cast<TopUp&>(document()); }

@@ -151,6 +151,9 @@ TEST_P(MonthEnd, WhatHasNoPlaceIsNamed) {
     book(december.to, "5802", "1001", 77);
     book(december.to, "1201", "1001", 9);
     EXPECT_TRUE(refusalOf([] { carryForward(december, "转", "结转"); }).endsWith("5802 杂费：77.00"));
+    run->execute("update BM_KM set LX = '期间费用' where BM = '1201'"); // it would be gone with the expenses
+    EXPECT_TRUE(refusalOf([] { carryForward(december, "转", "结转"); }).endsWith("1201 押金：期间费用"));
+    run->execute("update BM_KM set LX = '' where BM = '1201'");
     SheetGaps gaps;
     balanceSheet(december.to, &gaps);
     EXPECT_EQ(gaps.accounts, QStringList("1201 押金 9.00"));

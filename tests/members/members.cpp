@@ -66,6 +66,9 @@ TEST_P(Members, TheBonusIsCreditedButNotPaid) {
     EXPECT_EQ(figures("CARD_CZ, CARD_YE, YUSYE, WLYE"), "550 550 550 -550");
     ASSERT_EQ(unaudit(again), "");
     EXPECT_EQ(refusalOf([&] { again.enter("DWBM", "10001", asker); }), "无符合条件的往来单位！");
+    EXPECT_EQ(again.refund(true), "请退还顾客500元！");
+    again.head().set("JE", 200);
+    EXPECT_EQ(again.refund(false), "请退还顾客300元！");
 }
 
 TEST_P(Members, ABonusIsCreditedOnlyAsItIsGivenNow) {

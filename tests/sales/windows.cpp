@@ -325,6 +325,12 @@ TEST_P(SalesWindows, WhereTheQualityRulesHoldSomebodyLooksTheGoodsOver) {
         enter("5");
         EXPECT_EQ(review->document().lines.at(0).number("XS"), 2) << "only the findings can be entered";
         review->findChild<QPushButton*>("btAllPassed")->click();
+        run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL, KYSL, KCJE, YXQZ) values "
+                     "('01', '0101', 'A1', 'B2', 9, 9, 9, '2099-01-01')");
+        run->execute("update KC_KCDTB set ZT = 1 where SCPH = 'B1'");
+        review->pressAudit();
+        EXPECT_TRUE(lastSaid().contains("已经停售")) << "nobody has looked at another batch";
+        run->execute("update KC_KCDTB set ZT = 0");
         review->pressAudit();
         EXPECT_EQ(lastSaid(), "审核通过成功！");
         EXPECT_EQ(run->value("select FHJL from XSD_MX where ID = ?", {sale.number()}).toString(), "合格");
