@@ -569,8 +569,7 @@ void GoodsDocument::check(SaveMode mode) {
     requireSameDrugs();
 }
 
-// What a line says of its drug, which had another name then.
-static bool isOfDrug(const RowView& line, const RowView& drug) {
+bool isOfDrug(const RowView& line, const RowView& drug) {
     bool saysMore = false;
     for (const auto& [said, field] : {std::pair("YPMC", "MC"), {"PZWH", "PZWH"}, {"YPTM", "TM"}}) {
         if (line.has(said) && !line.isEmpty(said) && line.text(said) == drug.text(field))

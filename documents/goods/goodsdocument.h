@@ -19,6 +19,9 @@ enum class DrugEntry {
 Document::Lines drugLines();
 QList<Document::Total> tradeTotals(); // of what is bought or sold
 
+// False when a line says more of its drug than a name, which can change, and nothing of it fits.
+bool isOfDrug(const RowView& line, const RowView& drug);
+
 // A document whose lines are drugs, often of a batch and in a place, and whose posting moves the stock.
 class GoodsDocument : public DepartmentDocument {
 public:

@@ -6,6 +6,7 @@
 #include "core/rules/lines.h"
 #include "core/rules/rights.h"
 #include "core/rules/rounding.h"
+#include "documents/goods/goodsdocument.h"
 #include "documents/goods/sellingprices.h"
 #include "documents/lockedrows.h"
 #include "documents/openquantities.h"
@@ -83,13 +84,6 @@ bool isSameDrug(const RowView& drug, const RowView& drugOrLine) {
             drugOrLine.text(others[i]) == drug.text(names[i]))
             return true;
     return drugOrLine.isEmpty(others.first());
-}
-
-// Than a name, which can change.
-bool saysMore(const RowView& line) {
-    return std::ranges::any_of(QStringList{"PZWH", "YPTM"}, [&](const QString& field) {
-        return line.has(field) && !line.isEmpty(field);
-    });
 }
 
 // What the head office has instead of the drug, or counts it in: as many boxes would become single pieces. A
@@ -520,7 +514,7 @@ void Sending::refuseOtherDrugs(const ExchangeTable& table, QList<Row>& headers, 
             const QString code = keyText({line.value("YPBM")});
             const Row drug = known.value(code).value(0), here = renamed.value(code, {line}).first();
             // Once the store's own drug was sold out, its code may have become that of another one.
-            const bool isSame = drug && isSameDrug(drug, here) && (!saysMore(line) || isSameDrug(drug, line));
+            const bool isSame = drug && isSameDrug(drug, here) && isOfDrug(line, drug);
             const bool cameFromThere = from_.isFile || isReceived(from_.database, "BM_YP", line.text("YPBM"));
             const QString difference =
                 drug ? differenceThere(to_, drug, isSame ? here : line, isSame, cameFromThere)

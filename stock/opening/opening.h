@@ -111,8 +111,8 @@ private:
     bool isParent(const RowView& line) const;
     void sumUp(const QString& path);
     bool hasOpenIncome() const;
-    QString differences() const;
-    bool hasPulledLines(const QString& path) const; // from the other opening documents
+    QString differences() const; // from the other opening documents
+    bool hasPulledLines(const QString& path) const;
     QStringList doubts() const;
 };
 
