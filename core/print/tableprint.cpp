@@ -330,7 +330,10 @@ void TablePages::paintHead(QPainter& painter, double y, int first, int end) cons
 void TablePages::paint(QPainter& painter, int page) const {
     painter.save();
     painter.setPen(QPen(Qt::black, 0.6));
-    painter.setFont(fontOf(20, true));
+    int size = 20;
+    do { // a partner's name may be as long as the line
+        painter.setFont(fontOf(size, true));
+    } while (painter.fontMetrics().horizontalAdvance(print_.title) > area_.width() && --size > 8);
     painter.drawText(QRectF(0, 0, area_.width(), 30),
                      print_.titleAlign == 0 ? Qt::AlignLeft : Qt::AlignHCenter, print_.title);
     painter.setFont(fontOf(em));
