@@ -259,7 +259,12 @@ Document::Entry Transfer::enterCell(const Row& line, const QString& field, const
     requireDrug(line);
     const auto take = [this](const Row& target, const BatchShare& share) { takeShare(target, share); };
     const LineBatches::Choice choice{.storehouse = storehouse(), .unexpired = true};
-    return batches_.enterQuantity(line, text.toDouble(), choice, take) ? line.value("SL") : text;
+    if (batches_.enterQuantity(line, text.toDouble(), choice, take))
+        return line.value("SL");
+    // A copied receipt had brought its own price, which a batch of several deliveries doesn't cost.
+    if (const Dataset stock = batches_.stockOf(line, line.text("SCPH")); !stock.isEmpty())
+        takeCost(line, stock.at(0).number("CBJJ"));
+    return text;
 }
 
 void Transfer::cellChanged(const Row& line, const QString& field) {

@@ -305,6 +305,22 @@ TEST_P(Moves, FreeBoxesMakeNoOthersFree) {
     EXPECT_EQ(back.head().number("ZJE"), 10) << "all together cost what was paid";
 }
 
+TEST_P(Moves, AQuantityTypedOverThatOfAReceiptLeavesAtWhatItsBatchCosts) {
+    run->execute("insert into RKD_ZB (ID, RQ, SH) values ('R', ?, 'T')", {FormDM->BusinessDate});
+    run->execute("insert into RKD_MX (ID, XH, YPBM, SCPH, YXQZ, SL, DJ, JE) values "
+                 "('R', 1, 'A1', 'B1', ?, 5, 9, 45)",
+                 {FormDM->BusinessDate.addDays(400)});
+    const double cost = stock("A1", "B1").number("CBJJ");
+    Transfer transfer;
+    transfer.startNew();
+    transfer.enter("DRBMBM", "02", asker);
+    transfer.copyReceipt("R", asker);
+    EXPECT_EQ(transfer.lines.at(0).number("CBJJ"), 9);
+    transfer.enter(transfer.lines.at(0), "SL", "2", asker);
+    EXPECT_EQ(transfer.lines.at(0).number("CBJJ"), cost);
+    EXPECT_EQ(transfer.lines.at(0).number("JE"), 2 * cost);
+}
+
 TEST_P(Moves, AnotherTransferIsCopiedOnceWhateverBatchesServeIt) {
     Transfer sent, again;
     sendSix(sent); // all of B1
