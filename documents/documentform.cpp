@@ -19,6 +19,7 @@
 #include "core/ui/newday.h"
 #include "core/ui/numberbox.h"
 #include "documents/dialogs/dialogs.h"
+#include "documents/received.h"
 #include "documents/rowsbykey.h"
 
 #include <QBoxLayout>
@@ -648,7 +649,8 @@ void DocumentForm::removeDocument() {
         WarnIf(this, document_->isAudited(), "该" + layout_.noun + "已审核通过，不能删除！") ||
         !Confirm(this, "您确信要删除该" + layout_.noun + "吗?"))
         return;
-    const QString notice = removalNotice();
+    const bool isOfStore = document_->header.has("ID_JBD") && document_->head().text("ID_JBD") == otherShift;
+    const QString notice = isOfStore ? QString() : removalNotice(); // its money never was here
     if (!perform("删除失败！", [&] { document_->remove(); }))
         return refresh(); // it may be known only now that it was audited
     number_->clear();
