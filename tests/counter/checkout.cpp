@@ -39,6 +39,19 @@ struct Checkout : DocumentTest {
             });
         });
     }
+    // Four packets, of which a voucher pays 5 and the rest is cash.
+    void sellForAVoucher() {
+        run->execute("insert into DJQ_ZB (PH, MZ) values ('V', 5)");
+        run->execute("insert into DJQ_MX (PH, HM, ZT) values ('V', 'V1', 0)");
+        sale->enterScan("6903", asker);
+        sale->enterScan("+4", asker);
+        EXPECT_EQ(sell(PaidBy::Cash, 3, [&] {
+                      SalePayment payment(*sale);
+                      payment.addVoucher("V1");
+                      payment.finish();
+                  }),
+                  "");
+    }
     // As another workstation sees it.
     QString stored(const QString& sql) { return run->set.connect()->value(sql, {sale->number()}).toString(); }
 
@@ -273,17 +286,8 @@ TEST_P(Checkout, ARefusedAttemptForgetsNothingThatACorrectedSaleHadReceived) {
 }
 
 TEST_P(Checkout, AVoucherThatHasServedElsewhereLeavesTheCorrectedSale) {
-    run->execute("insert into DJQ_ZB (PH, MZ) values ('V', 5)");
-    run->execute("insert into DJQ_MX (PH, HM, ZT) values ('V', 'V1', 0)");
     run->execute("update GG_XTBL set DJQ_QY = 'T'");
-    sale->enterScan("6903", asker);
-    sale->enterScan("+4", asker);
-    EXPECT_EQ(sell(PaidBy::Cash, 3, [&] {
-                  SalePayment payment(*sale);
-                  payment.addVoucher("V1");
-                  payment.finish();
-              }),
-              "");
+    sellForAVoucher();
     EXPECT_TRUE(posted);
     EXPECT_EQ(unaudit(*sale), "");
     run->execute("update DJQ_MX set ZT = 1, ID = 'another'");
@@ -295,17 +299,8 @@ TEST_P(Checkout, AVoucherThatHasServedElsewhereLeavesTheCorrectedSale) {
 }
 
 TEST_P(Checkout, ASaleThatIsCorrectedToLessKeepsNoMoreVouchersThanItMayHave) {
-    run->execute("insert into DJQ_ZB (PH, MZ) values ('V', 5)");
-    run->execute("insert into DJQ_MX (PH, HM, ZT) values ('V', 'V1', 0)");
     run->execute("update GG_XTBL set DJQ_QY = 'T', DJQ_MZJE1 = 8, DJQ_DKJE1 = 5");
-    sale->enterScan("6903", asker);
-    sale->enterScan("+4", asker);
-    EXPECT_EQ(sell(PaidBy::Cash, 3, [&] {
-                  SalePayment payment(*sale);
-                  payment.addVoucher("V1");
-                  payment.finish();
-              }),
-              "");
+    sellForAVoucher();
     EXPECT_EQ(unaudit(*sale), "");
     sale->enterScan("+1", asker);
     EXPECT_EQ(SalePayment(*sale).goesBack(), 1);
