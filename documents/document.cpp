@@ -515,7 +515,12 @@ void Document::save(SaveMode mode) {
         return;
     learnOutcome();
     FormDM->Renew();
-    // Its window may have stayed open while others settled it.
+    // Its window may have stayed open while others audited or settled it.
+    if (mode == SaveMode::BeforeOutput && !isNew() && !isAudited() && !hasUnsavedChanges()) {
+        const Dataset stored = keyedRows(*FormDM->MainConnection, header.table(), {{number()}});
+        if (!stored.isEmpty() && stored.at(0).flag("SH"))
+            return reload();
+    }
     if (mode == SaveMode::BeforeOutput && isAudited() && !hasChangedOpenFields()) {
         const Dataset stored = keyedRows(*FormDM->MainConnection, header.table(), {{number()}});
         if (stored.isEmpty() || !stored.at(0).flag("SH"))

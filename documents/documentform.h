@@ -90,7 +90,7 @@ protected:
     QString keyOf(int command) const;
     virtual void beginEntry(); // of a new document
     virtual void focusOn(const CheckFailure& failure);
-    virtual void audited() {} // by its button, once the user has been told
+    virtual void audited() {}                      // by its button, once the user has been told
     virtual QString removalNotice() { return {}; } // what is left to do when the document is gone
     virtual void completeReport(Report&) {}
     virtual bool printNow(); // false when it was only shown

@@ -204,6 +204,16 @@ Dataset rowAsSeen(Transaction& transaction, const QString& table, const RowView&
     return stored;
 }
 
+Dataset linesOfEach(Database& database, const QString& table, const QStringList& documents) {
+    Dataset lines = Dataset::ofTable(table);
+    for (const QString& document : documents) {
+        Dataset own;
+        own.open(database, table, "ID = ?", {document}, "XH");
+        lines.addStored(own);
+    }
+    return lines;
+}
+
 Dataset lockedLines(Transaction& transaction, const QString& table, const QString& document) {
     const Dataset found =
         transaction.database().select("select XH from " + table + " where ID = ?", {document}, table);

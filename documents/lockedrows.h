@@ -28,3 +28,5 @@ Dataset lockedLines(Transaction& transaction, const QString& table, const QStrin
 // The same without a lock, for a look ahead. Keys may hold other fields than the table's own.
 Dataset keyedRows(Database& database, const QString& table, const QList<QVariantList>& keys,
                   const QStringList& fields = {});
+// The lines of several documents, one after the other.
+Dataset linesOfEach(Database& database, const QString& table, const QStringList& documents);

@@ -218,12 +218,7 @@ Dataset earlierDeliveries(Database& database, const QString& kind, const QString
 bool acceptExcess(Asker& asker, const Ordered& ordered, const QStringList& orders, const Dataset& delivered) {
     if (orders.isEmpty())
         return true;
-    Dataset lines = Dataset::ofTable(ordered.lines);
-    for (const QString& order : orders) {
-        Dataset own;
-        own.open(*FormDM->MainConnection, ordered.lines, "ID = ?", {order});
-        lines.addStored(own);
-    }
+    Dataset lines = linesOfEach(*FormDM->MainConnection, ordered.lines, orders);
     QStringList excesses = excessesOf(lines, delivered, ordered);
     if (excesses.isEmpty() && orders.size() > 1) { // one may get too much while another lacks it
         Dataset copies = tracedToOrders(*FormDM->MainConnection, delivered);
@@ -315,15 +310,11 @@ void Originals::read(const QStringList& numbers) {
         return;
     Originals found(kind_, writtenDown_); // all of it or, without the server, what was known before
     found.headers = Dataset::ofTable(kind_ + "_ZB");
-    found.lines = Dataset::ofTable(kind_ + "_MX");
+    found.lines = linesOfEach(*FormDM->MainConnection, kind_ + "_MX", numbers);
     found.copies_ = Dataset::ofTable(returns_ + "_MX");
     for (const QString& number : numbers) {
-        Database& database = *FormDM->MainConnection;
-        Dataset own;
-        own.open(database, found.lines.table(), "ID = ?", {number}, "XH");
-        found.lines.addStored(own);
         found.copies_.addStored(auditedCopies(kind_, number, returns_));
-        found.headers.addStored(keyedRows(database, found.headers.table(), {{number}}));
+        found.headers.addStored(keyedRows(*FormDM->MainConnection, found.headers.table(), {{number}}));
     }
     for (int i = 0; i < found.headers.count(); ++i) {
         found.writeDowns_ << leftOfWriteDown(found.headers.at(i));

@@ -368,12 +368,7 @@ StockQuestion GoodsReceipt::questionAboutOrderedPrices() const {
         return {{}, -1};
     Database& database = *FormDM->MainConnection;
     const Dataset delivered = tracedToOrders(database, lines);
-    Dataset ordered = Dataset::ofTable("DHD_MX");
-    for (const QString& order : sourcesBehind(database, sources, "DHD")) {
-        Dataset own;
-        own.open(database, ordered.table(), "ID = ?", {order}, "XH");
-        ordered.addStored(own);
-    }
+    const Dataset ordered = linesOfEach(database, "DHD_MX", sourcesBehind(database, sources, "DHD"));
     const auto atPrice = [](const RowView& line) { return keyText({line.value("YPBM"), line.number("DJ")}); };
     QHash<QString, double> open;
     for (int i = 0; i < ordered.count(); ++i)
@@ -416,12 +411,8 @@ bool GoodsReceipt::acceptsOtherBatches(Asker& asker) const {
                 others << QString("%1(%2)的供货商是[%3]")
                               .arg(documentKind(kind).title, number, note.at(0).text("DWMC"));
         }
-        Dataset before = Dataset::ofTable(kind + "_MX");
-        for (const QString& number : sourcesOf(kind)) {
-            Dataset own;
-            own.open(database, before.table(), "ID = ? and SCPH <> ''", {number}, "XH");
-            before.addStored(own);
-        }
+        Dataset before = linesOfEach(database, kind + "_MX", sourcesOf(kind));
+        before.setFilter([](const RowView& line) { return !line.isEmpty("SCPH"); });
         for (int i = 0; i < lines.count(); ++i) {
             const RowView line = lines.at(i), known = before.find({{"YPBM", line.value("YPBM")}});
             if (known && !before.find({{"YPBM", line.value("YPBM")}, {"SCPH", line.value("SCPH")}}))
@@ -435,12 +426,7 @@ bool GoodsReceipt::acceptsOtherBatches(Asker& asker) const {
 
 // An acceptance serves one receipt: what that leaves out could never come in.
 bool GoodsReceipt::leavesNothingBehind(Asker& asker) const {
-    Dataset passed = Dataset::ofTable("YSD_MX");
-    for (const QString& acceptance : sourcesOf("YSD")) {
-        Dataset own;
-        own.open(*FormDM->MainConnection, passed.table(), "ID = ?", {acceptance}, "XH");
-        passed.addStored(own);
-    }
+    const Dataset passed = linesOfEach(*FormDM->MainConnection, "YSD_MX", sourcesOf("YSD"));
     QHash<QString, double> left;
     for (int i = 0; i < passed.count(); ++i)
         left[passed.at(i).text("YPBM")] += passed.at(i).number("HGSL");

@@ -36,9 +36,9 @@ static double receivedLater(const QString& number) {
 }
 
 static Dataset payments(const QStringList& sales, const Dataset& methods) {
-    Dataset paid = FormDM->MainConnection->select(
-        "select * from XSD_JS where JSJE > 0 and ID in " + marksFor(sales.size()) + " order by ID, XH",
-        QVariantList(sales.begin(), sales.end()), "XSD_JS");
+    Dataset paid = FormDM->MainConnection->select("select * from XSD_JS where JSJE > 0 and ID in " +
+                                                      marksFor(sales.size()) + " order by ID, XH",
+                                                  QVariantList(sales.begin(), sales.end()), "XSD_JS");
     const RowView cash = methods.find({{"LX", int(PaidBy::Cash)}});
     for (const QString& sale : sales)
         if (const double later = cash ? receivedLater(sale) : 0; later > 0) {

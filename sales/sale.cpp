@@ -291,7 +291,8 @@ void Sale::openAmountChanged() {
 // A sale that was paid once is corrected: its money stays, also when it is saved in between, and what is too
 // much goes back as it came, cash first. The change was given back then.
 void Sale::keepPaid(double due) {
-    const double vouchers = options.atCounter ? mostByVoucher(*this) : std::numeric_limits<double>::infinity();
+    const double vouchers =
+        options.atCounter ? mostByVoucher(*this) : std::numeric_limits<double>::infinity();
     const auto paid = [vouchers](const RowView& line) {
         const double before = (line.isEmpty("YJSJE") ? line.stored("JSJE") : line.value("YJSJE")).toDouble();
         return line.integer("LX") == PaidBy::Voucher ? std::min(before, vouchers) : before;
@@ -698,10 +699,14 @@ void Sale::checkBeforePayment() const {
             throw CheckFailure(refusal, "XS", i);
 }
 
+bool Sale::isCorrected() const {
+    return options.atCounter && !isAudited() && settlement.sum("YJSJE") != 0;
+}
+
 bool Sale::receivePayment(const std::function<bool()>& pay) {
     if (isMember())
         readCustomerAgain();
-    if (settlement.sum("YJSJE") != 0) // each attempt begins with what had come before the correction
+    if (isCorrected()) // each attempt begins with what had come before the correction
         SalePayment(*this).abandon();
     if (!lines.find({{"TSFL", ephedrine}})) {
         store();
@@ -1044,11 +1049,12 @@ void Sale::placeQuantity(const Row& line, double quantity, const Dataset& batche
 }
 
 void Sale::takeShare(const Row& line, const BatchShare& share) {
-    setBatch(line, {});
-    if (share.batch)
+    if (share.batch) {
         takeBatch(line, share.batch, FormDM->AllowNegativeStock);
-    else
+    } else {
+        setBatch(line, {});
         takeStock(line, {});
+    }
     line.set("XS", share.quantity);
     refuse(priceQuantity(line));
     CalcSalesLinePackages("XS", line, lineRules(), doses());
@@ -1281,9 +1287,8 @@ QList<StockMove> Sale::stockMoves(const RowView& line) const {
 // A prescription may be registered after the store has sent the sale.
 bool Sale::bookNews(const Booking& booking, const RowView& copy) {
     const bool isNews = SalesDocument::bookNews(booking, copy);
-    Dataset stored = copy.isEmpty("ID_CFD")
-                         ? Dataset()
-                         : lockedRows(booking.transaction, "XSD_ZB", {{copy.value("ID")}});
+    Dataset stored =
+        copy.isEmpty("ID_CFD") ? Dataset() : lockedRows(booking.transaction, "XSD_ZB", {{copy.value("ID")}});
     if (stored.isEmpty() || stored.at(0).text("ID_CFD") == copy.text("ID_CFD"))
         return isNews;
     const Row sale = stored.at(0);

@@ -36,6 +36,8 @@ public:
     void requireEntered(const RowView& line, const QString& field) const;
     // Stores the sale and lets the customer pay. What he is limited in counts at the other tills meanwhile.
     bool receivePayment(const std::function<bool()>& pay);
+    // A till keeps the marks of what had come until the sale is posted again, whatever is tried before.
+    bool isCorrected() const;
     // Of a corrected sale: what had come stays, and what is too much for this total goes back.
     void keepPaid(double due);
     double paidElsewhere() const; // by phone or by the medical insurance

@@ -507,11 +507,6 @@ bool SalePayment::isCollected(const RowView& line) const {
     return isFromElsewhere(line);
 }
 
-// A till keeps the marks of what had come until the sale is posted again, whatever is tried before.
-static bool isCorrected(const Sale& sale) {
-    return sale.options.atCounter && !sale.isAudited() && sale.settlement.sum("YJSJE") != 0;
-}
-
 void SalePayment::keepCollected() {
     Dataset& settlement = sale_.settlement;
     for (int i = settlement.count() - 1; i >= 0; --i) {
@@ -526,7 +521,7 @@ void SalePayment::keepCollected() {
         }
     }
     sumSettlement(sale_.head(), settlement);
-    if (isCorrected(sale_)) // also what an attempt that was refused left out
+    if (sale_.isCorrected()) // also what an attempt that was refused left out
         sale_.keepPaid(due());
 }
 
@@ -546,10 +541,11 @@ void SalePayment::dropSpentVouchers() {
     if (!line || line.isEmpty("PH"))
         return;
     const QStringList numbers = line.text("PH").split(',');
-    const Dataset free = FormDM->MainConnection->select(
-        "select M.HM, B.MZ from DJQ_MX M join DJQ_ZB B on B.PH = M.PH where coalesce(M.ZT, 0) <> 1 and M.HM in " +
-            marksFor(numbers.size()) + " order by M.HM",
-        QVariantList(numbers.begin(), numbers.end()));
+    const Dataset free =
+        FormDM->MainConnection->select("select M.HM, B.MZ from DJQ_MX M join DJQ_ZB B on B.PH = M.PH where "
+                                       "coalesce(M.ZT, 0) <> 1 and M.HM in " +
+                                           marksFor(numbers.size()) + " order by M.HM",
+                                       QVariantList(numbers.begin(), numbers.end()));
     if (free.count() == numbers.size())
         return;
     QStringList left;

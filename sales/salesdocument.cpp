@@ -173,7 +173,7 @@ bool SalesDocument::followsCustomer(const RowView& line) const {
     return !isCopied && !isPricedByPromotion(line);
 }
 
-void SalesDocument::beginLine(const Row& line, const RowView& drug) const {
+void SalesDocument::beginLine(const Row& line, const RowView& drug) {
     describe(line, drug);
     setBatch(line, {});
     line.set("XS", 1);

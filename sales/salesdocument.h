@@ -77,7 +77,7 @@ protected:
     // Such a line is left alone when the others get new prices.
     virtual bool isPricedByPromotion(const RowView&) const { return false; }
 
-    void beginLine(const Row& line, const RowView& drug) const; // one of it, without batch and price
+    void beginLine(const Row& line, const RowView& drug); // one of it, without batch and price
     void priceLine(const Row& line) override;                   // as he paid last, when the user wants that
     QDate priceDay() const override;
     bool followsCustomer(const RowView& line) const override;

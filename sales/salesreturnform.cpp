@@ -38,7 +38,8 @@ void TFormXS_THD::enterCodes(const Row& line) {
 QString TFormXS_THD::removalNotice() {
     const Document& back = document();
     const double paid = back.head().isEmpty("SKR") ? 0 : moneyIn(salesReturn().settlement);
-    return paid > 0 ? "\n\n请向顾客收回已退的" + ShortestNumber(paid) + "元！" + takenBy(back.head()) : QString();
+    return paid > 0 ? "\n\n请向顾客收回已退的" + ShortestNumber(paid) + "元！" + takenBy(back.head())
+                    : QString();
 }
 
 bool TFormXS_THD::assignPayment() {

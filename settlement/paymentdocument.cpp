@@ -220,9 +220,9 @@ bool PaymentDocument::ask(Posting posting, Asker& asker) {
             returns << number;
     }
     returns.removeDuplicates();
-    return returns.isEmpty() ||
-           asker.confirm("退货单[" + returns.join("、") + "]的退款与本单的[调减]有关，更正后请核对！\n\n您确信要" +
-                         actionText(posting) + "吗？");
+    return returns.isEmpty() || asker.confirm("退货单[" + returns.join("、") +
+                                              "]的退款与本单的[调减]有关，更正后请核对！\n\n您确信要" +
+                                              actionText(posting) + "吗？");
 }
 
 void PaymentDocument::book(const Booking& booking) {

@@ -17,7 +17,7 @@
 // It may have been taken away since openWindow asked for it, and so may what the command asks for itself.
 bool hasLostRight(QWidget* window) {
     const QString right = window->property("menuRight").toString(); // none in a dialog of another window
-    if (right.isEmpty() && dynamic_cast<DocumentHolder*>(window)) // the document asks
+    if (right.isEmpty() && dynamic_cast<DocumentHolder*>(window))   // the document asks
         return false;
     FormDM->Renew();
     return !right.isEmpty() && LacksMenuRight(window, right, window->windowTitle());

@@ -12,7 +12,8 @@ void whenEntered(QLineEdit* box, const std::function<void()>& run);
 // For Enter, true once the user has been told: behind a text that no place took, unless it was a slip of one
 // key, or behind one that no choice of the list begins with.
 bool tellLost(QWidget* owner, const QString& typed);
-QString quoted(const QWidget* owner, const QString& typed); // empty beside a box for a password: it may be one
+// Empty beside a box for a password: it may be one.
+QString quoted(const QWidget* owner, const QString& typed);
 bool tellUnknown(ChoiceBox* list);
 
 // How many messages there have been, for who only learns in this way that somebody else refused something.

@@ -251,7 +251,7 @@ void GoodsDocument::describe(const Row& line, const RowView& drug) const {
     proposeBatch(line);
 }
 
-// They were about the drug before, and so was what somebody has signed.
+// They were about the drug or batch before, and so was what somebody has signed.
 void GoodsDocument::forgetFindings(const Row& line) {
     static const QStringList findings = {"BZQK",  "ZLZK",   "FHJL",   "FHRQ",  "FHR2",  "YSJL",
                                          "YSRQ",  "YSR2",   "CY_SL",  "CY_HG", "CY_WG", "CY_BZ",
@@ -272,8 +272,11 @@ void GoodsDocument::cellChanged(const Row& line, const QString& field) {
 }
 
 void GoodsDocument::setBatch(const Row& line, const RowView& stock, const QStringList& fields) {
-    if (line.text("SCPH") != (stock ? stock.text("SCPH") : QString()))
+    if (line.text("SCPH") != (stock ? stock.text("SCPH") : QString())) {
         forgetSigner(line);
+        if (FormDM->GspCheck && !goods.findings.isEmpty() && !line.isEmpty("SCPH"))
+            forgetFindings(line);
+    }
     for (const QString& field : fields)
         line.set(field, stock ? stock.value(field) : QVariant());
 }
@@ -569,14 +572,21 @@ void GoodsDocument::check(SaveMode mode) {
     requireSameDrugs();
 }
 
-bool isOfDrug(const RowView& line, const RowView& drug) {
-    bool saysMore = false;
-    for (const auto& [said, field] : {std::pair("YPMC", "MC"), {"PZWH", "PZWH"}, {"YPTM", "TM"}}) {
-        if (line.has(said) && !line.isEmpty(said) && line.text(said) == drug.text(field))
+static bool says(const RowView& row, const QString& field) {
+    return row.has(field) && !row.isEmpty(field);
+}
+
+bool isSameDrug(const RowView& drug, const RowView& drugOrLine) {
+    const QStringList names{"MC", "PZWH", "TM"}, namesOfLine{"YPMC", "PZWH", "YPTM"};
+    const QStringList& others = drugOrLine.has("MC") ? names : namesOfLine;
+    for (int i = 0; i < names.size(); ++i)
+        if (says(drugOrLine, others[i]) && drugOrLine.text(others[i]) == drug.text(names[i]))
             return true;
-        saysMore |= said != std::string_view("YPMC") && line.has(said) && !line.isEmpty(said);
-    }
-    return !saysMore;
+    return !says(drugOrLine, others.first());
+}
+
+bool isOfDrug(const RowView& line, const RowView& drug) {
+    return isSameDrug(drug, line) || (!says(line, "PZWH") && !says(line, "YPTM"));
 }
 
 // A drug can change whether and how its stock is kept until a document with it is stored. And once a store's

@@ -19,6 +19,9 @@ enum class DrugEntry {
 Document::Lines drugLines();
 QList<Document::Total> tradeTotals(); // of what is bought or sold
 
+// Of two records under the same code, or of a line: a drug that was renamed keeps its approval number or its
+// bar code.
+bool isSameDrug(const RowView& drug, const RowView& drugOrLine);
 // False when a line says more of its drug than a name, which can change, and nothing of it fits.
 bool isOfDrug(const RowView& line, const RowView& drug);
 
@@ -107,10 +110,10 @@ protected:
     // The one drug that a text means, once it is admitted; no row when the user cancelled.
     Dataset findDrug(const QString& text, DrugSearch::By by, Asker& asker);
     Row lineFor(DrugEntry entry, const QString& drug = {});
-    virtual void forgetFindings(const Row& line); // when it gets another drug
+    virtual void forgetFindings(const Row& line); // when it gets another drug or batch
     static void forgetSigner(const Row& line);    // when the goods change
-    static void setBatch(const Row& line, const RowView& stock,
-                         const QStringList& fields = {"SCPH", "SCRQ", "YXQZ", "CKBM", "CKMC", "HWBH"});
+    void setBatch(const Row& line, const RowView& stock,
+                  const QStringList& fields = {"SCPH", "SCRQ", "YXQZ", "CKBM", "CKMC", "HWBH"});
     // For copies and generators: a new line that describes the drug. None when the user gave up.
     Row addLineOf(const RowView& drug, Asker& asker);
     int placeOfNext() const;                    // where lines that are added now begin

@@ -75,17 +75,6 @@ QVariantList valuesOf(const QList<Row>& rows, const QString& field) {
     return values;
 }
 
-// Under the same code. A drug that was renamed keeps its approval number or its bar code.
-bool isSameDrug(const RowView& drug, const RowView& drugOrLine) {
-    const QStringList names{"MC", "PZWH", "TM"}, namesOfLine{"YPMC", "PZWH", "YPTM"};
-    const QStringList& others = drugOrLine.has("MC") ? names : namesOfLine;
-    for (int i = 0; i < names.size(); ++i)
-        if (drugOrLine.has(others[i]) && !drugOrLine.isEmpty(others[i]) &&
-            drugOrLine.text(others[i]) == drug.text(names[i]))
-            return true;
-    return drugOrLine.isEmpty(others.first());
-}
-
 // What the head office has instead of the drug, or counts it in: as many boxes would become single pieces. A
 // unit that it knows no more was renamed there, if the drug had come from there.
 QString differenceThere(ExchangeSide& office, const RowView& drug, const RowView& drugOrLine, bool isSame,

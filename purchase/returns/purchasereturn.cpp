@@ -265,7 +265,8 @@ bool PurchaseReturn::acceptsSupplier(Asker& asker) const {
         if (!known.isEmpty() && !known.contains(head().text("DWBM")))
             others << text + "不是" + supplied;
         else if (known.size() > 1 && snapped(returned.value(batchOf(line)) - brought) > 0)
-            others << text + "只有" + ShortestNumber(std::max(0.0, brought)) + line.text("JLDW") + "是" + supplied;
+            others << text + "只有" + ShortestNumber(std::max(0.0, brought)) + line.text("JLDW") + "是" +
+                          supplied;
     }
     others.removeDuplicates();
     return others.isEmpty() || asker.confirm(others.join("\n") + "\n您确信要退给该供货商吗？");
@@ -292,8 +293,7 @@ bool PurchaseReturn::acceptsPrices(Asker& asker) {
         if (received ? line.number("DJ") != received.number("DJ") : costsMoreThanPaid(line))
             others.add(line, i);
     }
-    if (others.names.isEmpty() ||
-        asker.confirm(priceQuestion(others.names, "的单价与原采购入库单中的不同")))
+    if (others.names.isEmpty() || asker.confirm(priceQuestion(others.names, "的单价与原采购入库单中的不同")))
         return true;
     goToLine(others.first);
     continuesAt = typedPrice();

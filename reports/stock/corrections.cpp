@@ -181,8 +181,8 @@ const CostedKind& costedKind(const QString& title) {
 
 void requireOwnStock(const RowView& header, const QString& side) {
     if (!keepsOwnStock(OwningDeptCode(header.text(side + "BMBM"))))
-        throw Failure(QString("对不起，您没有部门[%1]的权限，不能更改其库存的成本！")
-                          .arg(header.text(side + "BMMC")));
+        throw Failure(
+            QString("对不起，您没有部门[%1]的权限，不能更改其库存的成本！").arg(header.text(side + "BMMC")));
 }
 
 void requireRecostable(const CostedKind& kind, const Dataset& header) {

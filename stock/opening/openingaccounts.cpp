@@ -89,7 +89,8 @@ bool confirmOpenedAccounts(const QDate& day, Posting posting, const QMap<QString
                            opened.sql,
                        QVariantList{FindAccountCodeByName(name)} + opened.values)
                 .toDouble();
-        const QString found = difference(name, balance, pulledAmounts(name, day.year()).sum("JE") + sign * amount);
+        const QString found =
+            difference(name, balance, pulledAmounts(name, day.year()).sum("JE") + sign * amount);
         const bool isShown = name != inventory || hasOtherRight("SEE_CB");
         differences += found.isEmpty() || isShown ? found : "\n[" + name + "]与期初单据不符";
     }

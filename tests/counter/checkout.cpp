@@ -45,11 +45,12 @@ struct Checkout : DocumentTest {
         run->execute("insert into DJQ_MX (PH, HM, ZT) values ('V', 'V1', 0)");
         sale->enterScan("6903", asker);
         sale->enterScan("+4", asker);
-        EXPECT_EQ(sell(PaidBy::Cash, 3, [&] {
-                      SalePayment payment(*sale);
-                      payment.addVoucher("V1");
-                      payment.finish();
-                  }),
+        EXPECT_EQ(sell(PaidBy::Cash, 3,
+                       [&] {
+                           SalePayment payment(*sale);
+                           payment.addVoucher("V1");
+                           payment.finish();
+                       }),
                   "");
     }
     // As another workstation sees it.

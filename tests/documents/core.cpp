@@ -159,6 +159,21 @@ TEST_P(DocumentCore, ThePaperSaysWhatIsStillOpenNow) {
               "该单已被其他用户取消审核或删除，请重新打开！");
 }
 
+TEST_P(DocumentCore, WhatAColleagueHasAuditedCanBePrintedFromTheWindowThatSavedIt) {
+    Document mine(order()), changed(order()), theirs(order());
+    mine.startNew();
+    mine.enter(mine.lines.current(), "YPBM", "A1", asker);
+    mine.save(SaveMode::Button);
+    for (Document* document : {&changed, &theirs})
+        document->open(mine.number());
+    changed.enter("BZ", "急", asker);
+    ASSERT_EQ(audit(theirs), "");
+    mine.save(SaveMode::BeforeOutput);
+    EXPECT_TRUE(mine.isAudited());
+    EXPECT_EQ(refusalOf([&] { changed.save(SaveMode::BeforeOutput); }),
+              "该单已被其他用户审核或删除，请重新打开！");
+}
+
 TEST_P(DocumentCore, WhoDeletesADraftHasSeenWhatOthersEnteredInIt) {
     Document mine(order()), theirs(order());
     mine.startNew();

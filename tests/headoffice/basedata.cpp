@@ -125,7 +125,8 @@ TEST_P(BaseData, StockNeverBecomesAnotherDrugOfTheSameCode) {
 
 TEST_P(BaseData, StockKeepsItsUnitUnlessThatWasRenamed) {
     const QString drugs = "insert into BM_YP (BM, MC, JLDW, LSJ) values ";
-    run->execute(drugs + "('STRIP', '胶囊', '板', 9), ('SYRUP', '糖浆', '瓶', 9), ('VIAL', '注射液', '盒', 50)");
+    run->execute(drugs +
+                 "('STRIP', '胶囊', '板', 9), ('SYRUP', '糖浆', '瓶', 9), ('VIAL', '注射液', '盒', 50)");
     for (const char* code : {"STRIP", "SYRUP", "VIAL"})
         run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL) values ('01', '0101', ?, 'B', 5)",
                      {code});

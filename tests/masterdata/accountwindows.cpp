@@ -207,9 +207,10 @@ TEST_P(Accounts, AWorkbookBringsAWholeChart) {
                                    accounts->rows, accounts->completion(), [] { return true; });
     EXPECT_EQ(result->refused, (QList<std::pair<int, QString>>{{4, "科目编码不能超过三级！"}}));
     accounts->save();
-    EXPECT_EQ(linesOf(*FormDM->MainConnection, "select ID, FL, CC, FX, QC from BM_KM where FL <> '*' order by ID"),
-              "5502 5 0 借 管理费用\n5502,5502010 5502 1 借 管理费用 - 快递费\n"
-              "5502,5502010,5502010001 5502,5502010 2 借 管理费用 - 快递费 - 同城\n5701 5 0 借 所得税");
+    EXPECT_EQ(
+        linesOf(*FormDM->MainConnection, "select ID, FL, CC, FX, QC from BM_KM where FL <> '*' order by ID"),
+        "5502 5 0 借 管理费用\n5502,5502010 5502 1 借 管理费用 - 快递费\n"
+        "5502,5502010,5502010001 5502,5502010 2 借 管理费用 - 快递费 - 同城\n5701 5 0 借 所得税");
     accounts->open(accounts->is.roots[4]);
     EXPECT_EQ(accounts->rows.count(), 2);
     EXPECT_EQ(accounts->wholeTree().count(), 4);

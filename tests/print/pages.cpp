@@ -163,8 +163,8 @@ TEST_F(PagesTest, PicturesComeFromTheReportAndTheFolderOfTemplates) {
 }
 
 TEST_F(PagesTest, FieldsComeFromTheDocumentAndWhatItNames) {
-    run.execute(
-        "insert into BM_WLDW (BM, MC, DWLX, DZ, JWBS, YINFYE) values ('G1', '甲公司', 1, '一号路', '高血压', 70)");
+    run.execute("insert into BM_WLDW (BM, MC, DWLX, DZ, JWBS, YINFYE) values ('G1', '甲公司', 1, '一号路', "
+                "'高血压', 70)");
     run.execute("insert into BM_YP (BM, MC, JJ, GHSMC) values ('Y1', '阿莫西林', 3, '甲公司')");
     run.becomeEmployee("0001"); // may not see costs
     run.execute("update BM_YG set MM='geheim' where BM='0001'");

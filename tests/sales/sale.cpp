@@ -190,6 +190,21 @@ TEST_P(Sales, SeveralDosesAreSharedOutWhereNoBatchHasEnough) {
         }
 }
 
+TEST_P(Sales, AnotherBatchHasNotBeenLookedOver) {
+    FormDM->GspCheck = true;
+    const std::pair<const char*, const char*> changes[] = {{"SCPH", "B2"}, {"XS", "5"}, {"XS", "2"}};
+    for (const auto& [field, text] : changes) {
+        Sale slip;
+        slip.startNew();
+        slip.enterScan("6901", asker);
+        slip.passLine(slip.lines.at(0));
+        type(slip, slip.lines.at(0), field, text);
+        for (int i = 0; i < slip.lines.count(); ++i)
+            EXPECT_EQ(slip.lines.at(i).text("FHJL"), slip.lines.at(i).text("SCPH") == "B1" ? "合格" : "")
+                << field << text << i;
+    }
+}
+
 TEST_P(Sales, AQuantityFromSeveralBatchesIsTypedAnewAsAWhole) {
     const QStringList four{"A1 B1 3", "A1 B2 1"};
     Sale sale;
