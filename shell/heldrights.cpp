@@ -2,6 +2,7 @@
 
 #include "core/rules/context.h"
 #include "core/rules/login.h"
+#include "core/rules/names.h"
 #include "core/rules/rights.h"
 
 static const QStringList columns = {"QX_CD", "QX_DJ", "QX_BM", "QX_QT"};
@@ -34,6 +35,17 @@ QStringList HeldRights::texts() const {
     for (const QString& column : columns)
         texts << (row_.isEmpty() ? QString() : row_.at(0).text(column));
     return texts;
+}
+
+QString HeldRights::doubtAbout(const QStringList& texts) const {
+    const auto handsOver = [](const QString& menus) {
+        const QStringList keys = keysOf(menus);
+        return keys.contains("QT_JB") || keys.contains("XS_JBD") || menus.isEmpty();
+    };
+    if (table() != "BM_YG" || !handsOver(this->texts()[0]) || handsOver(texts[0]) ||
+        !hasMoneyToHandOver(code()))
+        return {};
+    return "[" + row_.at(0).text("MC") + "]还有没有交班的单据，取消[前台交班]权后不能再交班！您确信要保存吗？";
 }
 
 void HeldRights::save(const QStringList& texts) {

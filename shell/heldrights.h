@@ -15,6 +15,8 @@ public:
     QString table() const { return row_.table(); }
     QString code() const { return row_.isEmpty() ? QString() : row_.at(0).text("BM"); }
     QStringList texts() const; // on menus, documents, departments and others, as quoted keys
+    // What to ask before these replace them; empty: nothing.
+    QString doubtAbout(const QStringList& texts) const;
     // Only texts with other keys are written, and only over those that were read.
     void save(const QStringList& texts);
 

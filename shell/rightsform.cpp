@@ -314,10 +314,17 @@ bool TFormSetupQX::save() {
     if (held_.table().isEmpty())
         return false;
     const QStringList texts = rights();
-    const bool saved = attempt(this, "保存失败！", [&] { held_.save(texts); });
-    if (saved)
-        opened_ = texts;
-    return saved;
+    bool isAgreed = false;
+    const bool isDone = attempt(this, "保存失败！", [&] {
+        const QString doubt = held_.doubtAbout(texts);
+        isAgreed = doubt.isEmpty() || Confirm(this, doubt);
+        if (isAgreed)
+            held_.save(texts);
+    });
+    if (!isDone || !isAgreed)
+        return false;
+    opened_ = texts;
+    return true;
 }
 
 bool TFormSetupQX::mayLeave() {

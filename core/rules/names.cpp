@@ -26,6 +26,18 @@ Condition takenBy(const QString& employee) {
             taken.values + posted.values};
 }
 
+bool hasMoneyToHandOver(const QString& employee) {
+    const Condition his = takenBy(employee);
+    for (const QString kind : {"XSD", "XTD", "CZD"})
+        if (FormDM->MainConnection
+                ->value("select 1 from " + kind + "_ZB Z join " + kind +
+                            "_JS J on J.ID = Z.ID where Z.ID_JBD = '' and " + his.sql + " limit 1",
+                        his.values)
+                .isValid())
+            return true;
+    return false;
+}
+
 static QString keyOf(const QString& name, const QString& code) {
     return (code + '\t' + name).toLower();
 }

@@ -457,13 +457,8 @@ void StaffRecord::checkRemoval() const {
         throw Failure("不能删除或停用管理员！");
     if (head().text("BM") == FormDM->UserCode)
         throw Failure("不能删除或停用自己！");
-    // Nobody else could hand over the money that he has taken.
-    const Condition his = takenBy(head().text("BM"));
-    for (const QString kind : {"XSD", "XTD", "CZD"})
-        if (exists("select 1 from " + kind + "_ZB Z join " + kind +
-                       "_JS J on J.ID = Z.ID where Z.ID_JBD = '' and " + his.sql + " limit 1",
-                   his.values))
-            throw Failure("[" + head().stored("MC").toString() + "]还有没有交班的单据，请先交班！");
+    if (hasMoneyToHandOver(head().text("BM"))) // nobody else could
+        throw Failure("[" + head().stored("MC").toString() + "]还有没有交班的单据，请先交班！");
 }
 
 void StaffRecord::store(Transaction& transaction) {

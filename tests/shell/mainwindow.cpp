@@ -305,6 +305,18 @@ TEST_F(MainWindow, RightsAreSavedForWhoeverIsMarked) {
     EXPECT_TRUE(boxes.last().startsWith("保存失败！"));
 }
 
+TEST_F(MainWindow, WhoHasMoneyToHandOverKeepsTheRightToUnlessAsked) {
+    Database& database = *FormDM->MainConnection;
+    database.execute("update BM_YG set QX_CD = ? where BM = '0001'", {"'QT_XS','QT_JB'"});
+    database.execute("insert into XSD_ZB (ID, SH, SHR) select 'sold', 'T', MC from BM_YG where BM = '0001'");
+    database.execute("insert into XSD_JS (ID, XH, BM) values ('sold', 1, '01')");
+    const HeldRights rights("BM_YG", "0001");
+    EXPECT_EQ(rights.doubtAbout({"'QT_JB'", "", "", ""}), "");
+    EXPECT_TRUE(rights.doubtAbout({"'QT_XS'", "", "", ""}).contains("还有没有交班的单据"));
+    database.execute("update XSD_ZB set ID_JBD = 'J1'");
+    EXPECT_EQ(rights.doubtAbout({"'QT_XS'", "", "", ""}), "");
+}
+
 TEST_F(MainWindow, WhoHasNoRightsToGiveOpensNobodyElses) {
     FormDM->MainConnection->execute(
         "insert into BM_YG (BM, MC, BMBM, QY_FLAG) values ('0002', '王芳', '01', 'F')");
