@@ -101,7 +101,7 @@ void deliverEach(Dataset& lines, const Dataset& delivered, QMap<QString, double>
 }
 
 // What is delivered of each drug beyond what the lines lack.
-QStringList excessesOf(Dataset& lines, const Dataset& delivered, const Ordered& ordered) {
+QStringList excessesOf(Dataset& lines, const Dataset& delivered, const Ordered& ordered, QString& first) {
     QStringList excesses;
     const QHash<QString, QList<Row>> ofDrugs = linesByDrug(lines);
     for (const auto [drug, quantity] : quantitiesOf(delivered).asKeyValueRange()) {
@@ -109,9 +109,12 @@ QStringList excessesOf(Dataset& lines, const Dataset& delivered, const Ordered& 
         double open = 0;
         for (const Row& line : own)
             open += roomOf(line, ordered, false);
-        if (!own.isEmpty() && quantity > snapped(open))
-            excesses << "[" + own[0].text("YPMC") + "]的数量(" + ShortestNumber(quantity) + ")大于" +
-                            ordered.caption + "(" + ShortestNumber(open) + ")";
+        if (own.isEmpty() || quantity <= snapped(open))
+            continue;
+        if (first.isEmpty())
+            first = drug;
+        excesses << "[" + own[0].text("YPMC") + "]的数量(" + ShortestNumber(quantity) + ")大于" +
+                        ordered.caption + "(" + ShortestNumber(open) + ")";
     }
     return excesses;
 }
@@ -215,11 +218,12 @@ Dataset earlierDeliveries(Database& database, const QString& kind, const QString
         {kind == "XSD" ? "XDD" : "DHD", order}, kind + "_MX");
 }
 
-bool acceptExcess(Asker& asker, const Ordered& ordered, const QStringList& orders, const Dataset& delivered) {
+bool acceptExcess(Asker& asker, const Ordered& ordered, const QStringList& orders, const Dataset& delivered,
+                  QString& declined) {
     if (orders.isEmpty())
         return true;
     Dataset lines = linesOfEach(*FormDM->MainConnection, ordered.lines, orders);
-    QStringList excesses = excessesOf(lines, delivered, ordered);
+    QStringList excesses = excessesOf(lines, delivered, ordered, declined);
     if (excesses.isEmpty() && orders.size() > 1) { // one may get too much while another lacks it
         Dataset copies = tracedToOrders(*FormDM->MainConnection, delivered);
         for (const QString& order : orders) {
@@ -227,7 +231,7 @@ bool acceptExcess(Asker& asker, const Ordered& ordered, const QStringList& order
             copies.setFilter([&](const RowView& line) {
                 return line.text("LYLX") + "_MX" == ordered.lines && line.text("LYID") == order;
             });
-            excesses += excessesOf(lines, copies, ordered);
+            excesses += excessesOf(lines, copies, ordered, declined);
         }
     }
     return excesses.isEmpty() || asker.confirm(excesses.join("\n") + "，您确信要继续吗？");

@@ -23,8 +23,9 @@ Dataset deliverOrdered(const Booking& booking, const Ordered& ordered, const QSt
                        const Dataset& delivered);
 // What audited documents ("RKD") deliver of an order that comes after them.
 Dataset earlierDeliveries(Database& database, const QString& kind, const QString& order);
-// Asks before more is delivered than is open.
-bool acceptExcess(Asker& asker, const Ordered& ordered, const QStringList& orders, const Dataset& delivered);
+// Asks before more is delivered than is open. `declined` is the first drug of which there is too much.
+bool acceptExcess(Asker& asker, const Ordered& ordered, const QStringList& orders, const Dataset& delivered,
+                  QString& declined);
 
 inline QString returnsOf(const QString& original) {
     return original == "XSD" ? "XTD" : "THD";

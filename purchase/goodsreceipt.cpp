@@ -457,10 +457,15 @@ bool GoodsReceipt::ask(Posting posting, Asker& asker) {
         continuesAt = question.by == Amends::Unknown ? "YPBM" : amended(question.by); // prices may be hidden
         return false;
     }
-    if (!acceptsOtherBatches(asker) || !leavesNothingBehind(asker) ||
-        !acceptExcess(asker, accepted, sourcesOf("YSD"), lines) ||
-        !acceptExcess(asker, purchaseOrdered, sourcesBehind(database, sources, "DHD"), lines) ||
-        !PurchaseDocument::ask(posting, asker))
+    if (!acceptsOtherBatches(asker) || !leavesNothingBehind(asker))
+        return false;
+    if (QString declined;
+        !acceptExcess(asker, accepted, sourcesOf("YSD"), lines, declined) ||
+        !acceptExcess(asker, purchaseOrdered, sourcesBehind(database, sources, "DHD"), lines, declined)) {
+        goOnWithQuantityOf(declined);
+        return false;
+    }
+    if (!PurchaseDocument::ask(posting, asker))
         return false;
     const QStringList kept = FormDM->JG_AUTO ? drugsWithOwnPrices() : QStringList();
     if (!kept.isEmpty())

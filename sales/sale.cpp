@@ -1217,18 +1217,17 @@ bool Sale::acceptArrears(Asker& asker) const {
 // The counter asks this, too: it sells what the office has prepared.
 bool Sale::askAboutStock(Asker& asker) {
     requireApproved();
-    if (!acceptExcess(asker, salesOrdered, sourcesOf("XDD"), lines))
-        return false;
     QSet<QString> soldAnew; // a correction may sell no more than before
     for (int i = 0; i < lines.count(); ++i)
         if (!wasBooked(lines.at(i)))
             soldAnew << lines.at(i).text("YPBM");
     Dataset sold = lines;
     sold.setFilter([&](const RowView& line) { return soldAnew.contains(line.text("YPBM")); });
-    if (QString declined; !acceptReserved(asker, stockDepartment(), sourcesOf("XDD"), sold, declined)) {
-        goToLine(lines.positionOf(lines.find({{"YPBM", declined}})));
-        if (!options.atCounter)
-            continuesAt = goods.quantity; // less of it is typed next
+    if (QString declined; !acceptExcess(asker, salesOrdered, sourcesOf("XDD"), lines, declined) ||
+                          !acceptReserved(asker, stockDepartment(), sourcesOf("XDD"), sold, declined)) {
+        goOnWithQuantityOf(declined);
+        if (options.atCounter)
+            continuesAt.clear();
         return false;
     }
     bool isAgreed = false;

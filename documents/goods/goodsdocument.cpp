@@ -662,6 +662,11 @@ static void takeDates(const Row& row, const RowView& stock) {
             row.set(field, stock.value(field));
 }
 
+void GoodsDocument::goOnWithQuantityOf(const QString& drug) {
+    goToLine(lines.positionOf(lines.find({{"YPBM", drug}})));
+    continuesAt = goods.quantity;
+}
+
 QString GoodsDocument::amended(Amends by) const {
     return by == Amends::Quantity ? goods.quantity : by == Amends::Price ? typedPrice() : QString();
 }

@@ -155,7 +155,8 @@ protected:
     virtual QList<StockMove> headerMoves() const { return {}; }
     virtual QList<StockMove> stockMoves(const RowView& /*line*/) const { return {}; }
     virtual QString actionName(Posting posting) const { return actionText(posting); } // in refusals
-    QString amended(Amends by) const; // the cell where a declined line goes on
+    void goOnWithQuantityOf(const QString& drug); // too much of it was declined: less is typed next
+    QString amended(Amends by) const;             // the cell where a declined line goes on
 
     LinePlaces places_; // where lines name their own storehouses
     LineBatches batches_;

@@ -176,7 +176,7 @@ TEST_P(Receipt, WhoSeesNoPricesHearsThatGoodsComeAtThoseOfAnotherLine) {
         const bool isAsked =
             asker.questions.contains("[阿莫西林胶囊]的进价与订货单中的不同，您确信要继续吗？");
         EXPECT_EQ(isAsked, each.isAsked) << each.quantities[0] << " " << each.quantities[1];
-        EXPECT_EQ(receipt.continuesAt == "SL", each.isAsked);
+        EXPECT_EQ(receipt.continuesAt == "SL", !asker.questions.isEmpty());
         asker.yes = true;
     }
 }
