@@ -133,7 +133,7 @@ void TFormLogin::showAccountSets(int chosen) {
     sets_ = accountSets();
     set_->clear();
     for (const AccountSet& set : std::as_const(sets_)) {
-        set_->addItem(set.name, set.id);
+        set_->addItem(set.title, set.id);
         if (set.id == chosen || (chosen < 0 && set.isDefault))
             set_->setCurrentIndex(set_->count() - 1);
     }

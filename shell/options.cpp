@@ -170,8 +170,10 @@ void Options::save() {
     for (const auto& [option, text] : local)
         settings.set(option->section(), option->name(), text);
     settings.commit();
+    const QString former = FormDM->CompanyName;
     FormDM->LoadOptions();
-    FormDM->AccountSetName = FormDM->CompanyName;
+    if (FormDM->CompanyName != former)
+        FormDM->AccountSetName = FormDM->CompanyName;
     read_ = values_;
 }
 

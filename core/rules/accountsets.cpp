@@ -193,6 +193,12 @@ QList<AccountSet> accountSets() {
                             row.text("DBUser"), openSecret(row.text("DBPassword"), FormDM->DataFolder)}};
         sets.last().passwordLost = !row.isEmpty("DBPassword") && sets.last().server.password.isEmpty();
     }
+    QHash<QString, int> called;
+    for (const AccountSet& set : std::as_const(sets))
+        ++called[set.name];
+    for (AccountSet& set : sets)
+        if (called[set.name] > 1)
+            set.title += " (" + (set.file.isEmpty() ? set.server.database : set.file) + ")";
     return sets;
 }
 
@@ -243,6 +249,9 @@ void openAccountSet(const AccountSet& set) {
     FormDM->MainConnection = std::move(database);
     FormDM->AccountSetId = set.id;
     FormDM->AccountSetName = present.name;
+    for (const AccountSet& listed : accountSets())
+        if (listed.id == set.id)
+            FormDM->AccountSetName = listed.title;
     FormDM->AccountSetType = type;
     FormDM->NumberingStation = QString::number(int(set.engine)) + QString::number(set.id % 10);
 }

@@ -216,6 +216,22 @@ TEST_P(AccountSets, CanBeMadeWithDataAndOpened) {
     }
 }
 
+TEST_P(AccountSets, ACopyIsToldFromThePharmacyItself) {
+    QTemporaryDir folder;
+    TFormDM context(folder.path());
+    const bool onServer = GetParam() == Database::Engine::Postgres;
+    const QString names[] = {"core_own", "core_copy", "core_other"};
+    for (int i = 0; i < 3; ++i)
+        createAccountSet({i == 2 ? "东湖店" : "仁和药房", 0, GetParam(),
+                          onServer ? testServer(names[i]) : ServerAddress(), "pw"});
+    const QList<AccountSet> sets = accountSets();
+    EXPECT_EQ(sets[0].title, "仁和药房 (" + (onServer ? sets[0].server.database : sets[0].file) + ")");
+    EXPECT_NE(sets[0].title, sets[1].title);
+    EXPECT_EQ(sets[2].title, "东湖店");
+    openAccountSet(sets[1]);
+    EXPECT_EQ(FormDM->AccountSetName, sets[1].title);
+}
+
 TEST_P(AccountSets, AStoreIsOneOnEveryWorkstation) {
     QTemporaryDir folder;
     TFormDM context(folder.path());
