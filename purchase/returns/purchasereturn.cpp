@@ -235,7 +235,7 @@ QList<StockMove> PurchaseReturn::stockMoves(const RowView& line) const {
 }
 
 // A new document begins with the usual supplier, who may have brought nothing of the batch, or less of it.
-bool PurchaseReturn::acceptsSupplier(Asker& asker) const {
+bool PurchaseReturn::acceptsSupplier(Asker& asker) {
     const auto batchOf = [](const RowView& line) { return keyText({line.text("YPBM"), line.text("SCPH")}); };
     QVariantList drugs;
     QHash<QString, double> returned;
@@ -269,7 +269,10 @@ bool PurchaseReturn::acceptsSupplier(Asker& asker) const {
                           supplied;
     }
     others.removeDuplicates();
-    return others.isEmpty() || asker.confirm(others.join("\n") + "\n您确信要退给该供货商吗？");
+    if (others.isEmpty() || asker.confirm(others.join("\n") + "\n您确信要退给该供货商吗？"))
+        return true;
+    continuesAt = "DWBM";
+    return false;
 }
 
 // What another shop has sent may cost more here than its supplier ever got.

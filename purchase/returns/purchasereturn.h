@@ -39,7 +39,7 @@ protected:
     QList<StockMove> stockMoves(const RowView& line) const override;
 
 private:
-    bool acceptsSupplier(Asker& asker) const;
+    bool acceptsSupplier(Asker& asker);
     bool acceptsPrices(Asker& asker);
     void readReceipts();
     void fill(const Row& line, const RowView& drug, const QString& batch, Asker& asker);

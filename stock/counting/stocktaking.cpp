@@ -47,6 +47,7 @@ void Stocktaking::opened() {
     sheetDrugs_.clear();
     countsUsed_ = false;
     lastKey_ = 0;
+    checksBook = true; // the exception was for one count
     for (int i = 0; i < lines.count(); ++i)
         lastKey_ = std::max(lastKey_, lines.at(i).integer("XH"));
 }

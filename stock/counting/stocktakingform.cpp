@@ -58,10 +58,9 @@ public:
                         if (Confirm(this, "您确信要将实盘数量全部置为零吗?"))
                             count().countNothing();
                     });
-        auto* checksBook = new QCheckBox("[审核通过]时先验证[帐面数量]是否变化");
-        checksBook->setChecked(true);
-        connect(checksBook, &QCheckBox::toggled, this, [this](bool on) { count().checksBook = on; });
-        lineTools()->addWidget(checksBook);
+        checksBook_ = new QCheckBox("[审核通过]时先验证[帐面数量]是否变化");
+        connect(checksBook_, &QCheckBox::toggled, this, [this](bool on) { count().checksBook = on; });
+        lineTools()->addWidget(checksBook_);
         placeBelowLines(buildWays());
         for (const char* field : {"PDJ", "PDE"})
             grid()->changeColumn(field, [this](GridColumn& column) {
@@ -78,6 +77,7 @@ public:
 protected:
     void refresh() override {
         StorehouseForm::refresh();
+        checksBook_->setChecked(count().checksBook);
         for (QWidget* widget : std::as_const(editing_))
             widget->setEnabled(canEdit());
     }
@@ -190,6 +190,7 @@ private:
         return ways;
     }
 
+    QCheckBox* checksBook_;
     QList<QWidget*> editing_;
     ChoiceBox* category_ = new ChoiceBox(this);
     QLineEdit* shelf_ = new QLineEdit(this);

@@ -134,6 +134,19 @@ TEST_P(ScannerTest, OnceTheSalesmanIsChosenADrugIsScannedAndNothingPosted) {
     EXPECT_TRUE(isReady());
 }
 
+TEST_P(ScannerTest, TheSalesmanIsChosenFromTheOpenListBeforeAnythingIsPosted) {
+    FormDM->DefaultIni.set("POS", "BX", true);
+    open(new TFormXS_XSD_POS(nullptr));
+    FormDM->DefaultIni.set("POS", "BX", false);
+    scan(codes[0]);
+    auto* salesmen = form->findChild<QComboBox*>("DBLookupComboboxEh_JBR");
+    salesmen->setFocus();
+    salesmen->showPopup();
+    QCoreApplication::processEvents();
+    EXPECT_EQ(form->focusWidget(), salesmen);
+    salesmen->hidePopup();
+}
+
 TEST_P(ScannerTest, AMembersCardIsScannedWhereTheCustomerStands) {
     run->execute("insert into BM_WLDW (BM, MC, DWLX) values ('880002', '王建国', 3)");
     for (const bool isSale : {true, false}) {

@@ -873,6 +873,7 @@ TEST_P(Receipt, GoodsGoBackToWhoBroughtThem) {
     asker.yes = false;
     EXPECT_FALSE(wrong.ask(Posting::Audit, asker));
     EXPECT_TRUE(asker.questions.last().contains("不是")) << "10002 brought it";
+    EXPECT_EQ(wrong.continuesAt, "DWBM");
 }
 
 // The return waits for its reviewer meanwhile.

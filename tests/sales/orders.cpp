@@ -306,6 +306,20 @@ TEST_P(Orders, AreDeliveredAsTheyWereMadeWhoeverDeliversThem) {
     EXPECT_EQ(audit(sale), "");
 }
 
+TEST_P(Orders, WhoTookTheOrderHasItsDeliveryToo) {
+    run->execute("insert into BM_YG (BM, MC, BMBM) values ('0007', '王五', '01'), ('0008', '赵六', '01')");
+    run->execute("update BM_WLDW set LLR = '0008' where BM = '20001'");
+    SalesOrder order;
+    fill(order, {4});
+    EXPECT_EQ(order.head().text("JBRBM"), "0008");
+    order.enter("JBRBM", "0007", asker);
+    ASSERT_EQ(audit(order), "");
+    Sale sale;
+    sale.startNew();
+    sale.copyLines("XDD", order.number(), asker);
+    EXPECT_EQ(sale.head().text("JBRBM") + sale.head().text("JBRMC"), "0007王五");
+}
+
 TEST_P(Orders, SeveralDosesAreFoundInWhateverShopDeliversThem) {
     run->execute("insert into BM_BM (BM, MC, FL) values ('02', '分店', '*')");
     run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL, KYSL, KCJE, CBJJ) values "

@@ -33,6 +33,9 @@ TEST_P(Counting, OnlySelectedLinesAreBookedAndOnlyWhileTheBookStands) {
     EXPECT_EQ(stock("A1", "B2").number("KCJE"), 24);
     ASSERT_EQ(unaudit(count), "");
     EXPECT_EQ(stock("A1", "B2").number("KYSL"), 10);
+    count.checksBook = false;
+    count.startNew();
+    EXPECT_TRUE(count.checksBook) << "that was for one count";
 }
 
 TEST_P(Counting, TwoPeopleWhoCountIntoOneListSeeAllOfIt) {
