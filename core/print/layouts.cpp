@@ -66,7 +66,7 @@ const Page pages[] = {
     {"BYD", false, true, "负责人签字", ""},
     {"ORD", false, true, "对方签字", "LX=入库类型"},
     {"OCD", false, true, "对方签字", "LX=出库类型"},
-    {"PDD", false, false, "负责人签字", "", "NB YPMC YPGG SCCJ SCPH YXQZ JLDW ZMSL SPSL SL DJ JE"},
+    {"PDD", false, false, "负责人签字", "", "NB HWBH YPMC YPGG SCCJ SCPH YXQZ JLDW ZMSL SPSL SL DJ JE"},
     {"TZD", false, true, "负责人签字", "", "XH YPMC YPGG SCCJ SCPH YXQZ JLDW JE"},
     {"TJD", false, false, "", "TJLX=调价类型"},
     {"CXD", false, false, "", "SSSJ1 SSSJ2 TS"},

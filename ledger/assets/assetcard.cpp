@@ -280,9 +280,14 @@ QString AssetCard::voucherHint() const {
     Database& database = *FormDM->MainConnection;
     const Dataset change = storedChange(database);
     const QString number = change.isEmpty() ? QString() : change.at(0).text("VoucherNumber");
-    if (!database.value("select 1 from JZPZ_ZB where ID = ? and SH = 'T'", {number}).isValid())
+    const Dataset voucher =
+        database.select("select RQ from JZPZ_ZB where ID = ? and SH = 'T'", {number}, "JZPZ_ZB");
+    if (voucher.isEmpty())
         return {};
     QStringList differences;
+    const QDate booked = voucher.at(0).date("RQ"), changed = change.at(0).date("ChangeDate");
+    if (booked.toString("yyyyMM") != changed.toString("yyyyMM")) // an accountant may choose the day
+        differences << "日期是" + booked.toString("yyyy-MM-dd");
     for (const BookedLine& line : bookedLines(isReduction())) {
         const QString account = change.at(0).text(line.account);
         const double booked = database

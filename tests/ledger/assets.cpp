@@ -253,6 +253,8 @@ TEST_P(Assets, ADraftFollowsItsCard) {
     EXPECT_TRUE(card.voucherHint().contains("[1502]的金额是0.00"));
     card.enter("LastDepValue", 0);
     card.save();
+    run->execute("update JZPZ_ZB set RQ = '2031-05-06'");
+    EXPECT_TRUE(card.voucherHint().contains("日期是2031-05-06"));
     run->execute("update JZPZ_ZB set SH = 'F'");
     card.makeVoucher();
     EXPECT_EQ(lines(), "1501 9000 -");
