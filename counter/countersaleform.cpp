@@ -206,7 +206,8 @@ void TFormXS_XSD_POS::showCurrentLine() {
     if (!insuredCustomer_.isEmpty() && sale().head().text("DWBM") != insuredCustomer_)
         forgetInsurance();
     if (const RowView line = sale().lines.current(); line && !line.isEmpty("YPBM"))
-        drugName()->setText(line.text("YPMC") + "  ￥" + PriceText(line.number("DJ_HS")));
+        drugName()->setText(line.text("YPMC") +
+                            (line.flag("ZP") ? "  赠品" : "  ￥" + PriceText(line.number("DJ_HS"))));
     showDue();
 }
 

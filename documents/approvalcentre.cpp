@@ -22,11 +22,12 @@ QString waitingIn(const WindowEntry& entry) {
     const QString total = table.column(u"ZHJ") ? "ZHJ" : "ZJE";
     return QString(
                "select '%1' as WINDOWKEY, '%2' as LX, ID, RQ, %3 as DWMC, %4 as BMMC, JBRMC, ZSL, %5 as ZHJ, "
-               "ZDR, BZ from %6 Z where SH = 'F'")
+               "ZDR, BZ from %6 Z where SH = 'F'%7")
                .arg(entry.key, table.title.chopped(2),
                     kind.partner == "DWMC" ? ofSeenPartner(table.name) : kind.partner,
                     kind.department.chopped(2) + "MC",
-                    maySee(*table.column(total)) ? total : QString("nullif(%1, %1)").arg(total), table.name) +
+                    maySee(*table.column(total)) ? total : QString("nullif(%1, %1)").arg(total), table.name,
+                    table.column(u"GD") ? " and GD <> 'T'" : "") + // a customer comes back to the till for it
            DeptRightCondition(kind.department, " and ");
 }
 

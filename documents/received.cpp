@@ -1,6 +1,7 @@
 #include "documents/received.h"
 
 #include "core/data/catalogue.h"
+#include "core/rules/context.h"
 #include "core/rules/documentkinds.h"
 #include "documents/goods/goodsdocument.h"
 #include "documents/lockedrows.h"
@@ -192,6 +193,21 @@ static QString onceReceived(const QString& headerTable) {
 bool isReceived(Database& database, const QString& headerTable, const QString& number) {
     return database.value("select 1 from JK_JSDJ where TableName = ? and DJID = ?", {headerTable, number})
         .isValid();
+}
+
+bool worksElsewhere(Database& database, const QString& shop) {
+    bool isKnown = false;
+    for (const QString table : {"XSD_ZB", "RKD_ZB"}) {
+        const QString last =
+            database
+                .value("select ID from " + table + " where BMBM = ? and SH = 'T' order by RQ desc limit 1",
+                       {shop})
+                .toString();
+        if (!last.isEmpty() && cameFromStore(database, table, last))
+            return true;
+        isKnown |= !last.isEmpty();
+    }
+    return FormDM->AccountSetType != 0 && !isKnown; // a store has only its own documents
 }
 
 bool cameFromStore(Database& database, const QString& headerTable, const QString& number) {

@@ -50,6 +50,9 @@ void takeLateSettlements(Database& database, const QString& kind, const Row& hea
 // Whether another account set has audited it.
 bool isReceived(Database& database, const QString& headerTable, const QString& number);
 
+// Whether a shop has an account set of its own, where it hears of nothing that others enter for it here.
+bool worksElsewhere(Database& database, const QString& shop);
+
 // Whether it came from another account set, whoever has audited it since: there it may still be deleted.
 bool cameFromStore(Database& database, const QString& headerTable, const QString& number);
 

@@ -9,6 +9,7 @@
 #include "documents/goods/incoming.h"
 #include "documents/goods/listed.h"
 #include "documents/lockedrows.h"
+#include "documents/received.h"
 #include "documents/rowsbykey.h"
 #include "masterdata/lookup/lists.h"
 #include "masterdata/lookup/patterns.h"
@@ -391,6 +392,14 @@ bool Transfer::ask(Posting posting, Asker& asker) {
         reload(); // the target may have received or accepted it, or taken that back
     booksTarget_ = posting == Posting::Audit ? !FormDM->TransferNeedsReceipt : head().flag("YS");
     target_ = targetDepartment();
+    if (posting == Posting::Audit && target_ != stockDepartment() &&
+        worksElsewhere(*FormDM->MainConnection, target_) &&
+        !asker.confirm(
+            "[" + head().text("DRBMMC") +
+            "]有自己的帐套，收不到本单！应以销售出库单调出，由对方以采购入库单入库。\n您确信要调拨吗？")) {
+        continuesAt = "DRBMBM";
+        return false;
+    }
     return StorehouseDocument::ask(posting, asker);
 }
 

@@ -314,6 +314,11 @@ TEST_P(SalesWindows, WhereTheQualityRulesHoldSomebodyLooksTheGoodsOver) {
 
     if (!windowEntry("XS_XSD"))
         registerSalesWindows();
+    Sale held; // its customer comes back to the till
+    held.options.atCounter = true;
+    held.startNew();
+    held.enterScan("6901", asker);
+    held.save(SaveMode::Button);
     ApprovalCentre centre;
     auto* waiting = centre.findChild<DataGrid*>();
     EXPECT_EQ(waiting->footerText("LX"), "合计(记录:1)");

@@ -46,6 +46,26 @@ struct Moves : DocumentTest {
 };
 INSTANTIATE_ON_BOTH(Moves);
 
+TEST_P(Moves, GoodsForAShopWithItsOwnAccountSetAreAskedAbout) {
+    run->execute("insert into XSD_ZB (ID, BMBM, RQ, SH) values ('S1', '02', '2026-01-01', 'T')");
+    Transfer transfer;
+    sendSix(transfer);
+    asker.yes = false;
+    const auto isAsked = [&] {
+        asker.questions.clear();
+        transfer.ask(Posting::Audit, asker);
+        return asker.questions.join("").contains("[分店]有自己的帐套");
+    };
+    EXPECT_FALSE(isAsked());
+    run->execute("insert into JK_JSDJ (TableName, DJID) values ('XSD_ZB', 'S1')");
+    EXPECT_TRUE(isAsked()) << "the head office";
+    run->execute("delete from JK_JSDJ");
+    FormDM->AccountSetType = 1;
+    EXPECT_FALSE(isAsked()) << "a store of two shops";
+    run->execute("delete from XSD_ZB");
+    EXPECT_TRUE(isAsked()) << "a store that delivers to another one";
+}
+
 TEST_P(Moves, ATransferCarriesPriceSupplierAndStop) {
     FormDM->TransferNeedsReceipt = false;
     run->execute("update KC_KCDTB set ZT = 1 where SCPH = 'B1'");
