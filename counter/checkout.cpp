@@ -32,7 +32,9 @@ bool acceptsArrears(const RowView& sale, Asker& asker) {
     if (sale.number("WJS") <= 0)
         return true;
     if (!hasOtherRight("POS_AllowArrears"))
-        throw CheckFailure("有欠款，不能销售！");
+        throw CheckFailure(sale.isEmpty("ID_JBD")
+                               ? "有欠款，不能销售！"
+                               : "有欠款，不能销售！该单的收付款已交班，增加的药品请另开新单。");
     return asker.confirm("有欠款，您确信要落单吗？");
 }
 
