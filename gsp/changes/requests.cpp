@@ -168,8 +168,12 @@ void checkRequest(const RowView& request) {
         throw unknownItem(request.text("XM"));
     requireFilled(request, "YNR", "原内容");
     requireFilled(request, "XNR", "新内容");
-    if (!target.table.isEmpty()) // whoever agrees could only refuse it
-        newContent(columnOfCaption(target, request.text("XM")), request.text("XNR").trimmed());
+    if (!target.table.isEmpty())
+        try { // whoever agrees could only refuse it
+            newContent(columnOfCaption(target, request.text("XM")), request.text("XNR").trimmed());
+        } catch (const Failure& unfit) {
+            throw CheckFailure(unfit.text(), "XNR"); // it names the drug's column
+        }
     requireFilled(request, "BGYY", "变更原因");
 }
 

@@ -110,7 +110,7 @@ TEST_P(Changing, WhatCannotBeWrittenStaysPending) {
     }
     EXPECT_EQ(stored("select count(*) from GSP_SJXGJL where YJ <> ''"), "0");
     EXPECT_THROW(request("药品资料", "药品名称", "　 "), Failure);
-    EXPECT_THROW(request("药品资料", "零售价", "贵"), Failure) << "whoever asks is told, too";
+    EXPECT_THROW(request("药品资料", "零售价", "贵"), CheckFailure) << "whoever asks is led to his text";
     EXPECT_THROW(request("药品资料", "成本均价", "1"), Failure);
     EXPECT_THROW(request("首营企业", "审核人", "我"), Failure);
     EXPECT_THROW(request("往来单位", "单位类型", "9"), Failure);
