@@ -130,7 +130,7 @@ private:
     void print() {
         if (!searched_.isEmpty())
             PrintDataSet(this, shownTable(*grid_),
-                         {.title = FormDM->CompanyName + "(" + searched_ + ")",
+                         {.title = FormDM->CompanyName + "企业证件过期预警(" + searched_ + ")",
                           .pageHeader = limit_,
                           .pageFooter = "制表日期:" + FormDM->BusinessDate.toString(Qt::ISODate),
                           .paper = 8,
