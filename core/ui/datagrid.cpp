@@ -477,8 +477,12 @@ void DataGrid::showCell() {
         }
 }
 
-void DataGrid::resizeEvent(QResizeEvent*) {
+void DataGrid::resizeEvent(QResizeEvent* event) {
     layOut();
+    if (event->oldSize().isValid())
+        return;
+    horizontalScrollBar()->setValue(0); // only now its window has given it a place
+    showCell();
 }
 
 void DataGrid::scrollContentsBy(int, int) {

@@ -65,6 +65,23 @@ TEST_F(Grid, UpAndDownButtonsCountAsIfTyped) {
     EXPECT_EQ(log, (QStringList{"SL=11", "SL=10", "SL=9"})) << "the first click only goes to the cell";
 }
 
+TEST_F(Grid, AnOpenedWindowShowsTheCurrentCellAndIsntScrolledForNothing) {
+    QWidget window;
+    auto* box = new QLineEdit(&window);
+    auto* low = new DataGrid(&lines, {{.field = "XH", .width = 300},
+                                      {.field = "YPMC", .width = 300},
+                                      {.field = "SL", .width = 300},
+                                      {.field = "DJ", .width = 300}});
+    lines.setCurrentAt(2);
+    low->focusCell("SL"); // before it has its place
+    low->setParent(&window);
+    low->setGeometry(0, 30, 950, 76);
+    box->setFocus();
+    show(window);
+    EXPECT_TRUE(low->viewport()->rect().contains(low->cellRect(2, "SL")));
+    EXPECT_EQ(low->cellRect(2, "XH").left(), 0);
+}
+
 TEST_F(Grid, EnterWalksThroughTheEditableCellsAndStoresEachOnce) {
     int ends = 0;
     grid.pastEnd = [&] { ++ends; };
