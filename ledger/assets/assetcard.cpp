@@ -280,6 +280,8 @@ QString AssetCard::voucherHint() const {
     Database& database = *FormDM->MainConnection;
     const Dataset change = storedChange(database);
     const QString number = change.isEmpty() ? QString() : change.at(0).text("VoucherNumber");
+    if (number.isEmpty() && action != Edit)
+        return "\n\n该资产的" + actionText() + "还没有记账凭证。如果没有以其它方式记账，请点击[记账凭证]。";
     const Dataset voucher =
         database.select("select RQ from JZPZ_ZB where ID = ? and SH = 'T'", {number}, "JZPZ_ZB");
     if (voucher.isEmpty())

@@ -289,7 +289,10 @@ TEST_P(Assets, AReductionIsBookedAndTakenBack) {
     AssetCard reduced(AssetCard::Reduce), edited(AssetCard::Edit);
     reduced.open("A");
     reduced.enter("CutMode", "出售");
+    reduced.save();
+    EXPECT_TRUE(reduced.voucherHint().contains("还没有记账凭证"));
     const QString number = reduced.makeVoucher();
+    EXPECT_EQ(reduced.voucherHint(), "");
     EXPECT_EQ(lines(), "1501 - 10000 1502 2000 -") << "both accounts are cleared";
     run->execute("update JZPZ_MX set JFJE = 1, DFJE = null where XH = 2");
     edited.open("A");

@@ -201,7 +201,7 @@ struct AssetLaws : BookLaws {
     // Follows what the window says about an audited voucher.
     void save(AssetCard& card) {
         any(0, 1) ? card.save() : void(card.makeVoucher());
-        if (card.voucherHint().isEmpty())
+        if (!card.voucherHint().contains("已审核"))
             return;
         Voucher voucher;
         voucher.open(card.makeVoucher());
