@@ -166,7 +166,7 @@ bool DepartmentForm::event(QEvent* event) {
     if (event->type() == QEvent::WindowActivate || event->type() == QEvent::Show)
         try {
             balancesOf_.clear();
-            balancesRead_.ask([this] { showBalances(); });
+            balancesRead_.ask([this] { renew(); });
         } catch (const Failure&) { // the next step of the user says so
         }
     return DocumentForm::event(event);

@@ -31,6 +31,8 @@ protected:
     void refresh() override;
     void headerButton(const QString& field) override;
     virtual bool assignPayment(); // to several accounts; false when it was given up
+    // What others may have changed, when the user comes back.
+    virtual void renew() { showBalances(); }
 
 private:
     DepartmentDocument& ours() { return static_cast<DepartmentDocument&>(document()); }

@@ -176,6 +176,17 @@ void AccountDocument::rewind(const DocumentCopy& copy) const {
     }
 }
 
+void AccountDocument::renewAmortised() {
+    if (is.open || !isAudited())
+        return;
+    const Dataset stored = FormDM->MainConnection->select("select KMBM, ETX, WTX from FSD_MX where ID = ?",
+                                                          {number()}, "FSD_MX");
+    for (int i = 0; i < stored.count(); ++i)
+        if (const Row line = lines.find({{"KMBM", stored.at(i).value("KMBM")}}))
+            line.copyFrom(stored.at(i));
+    lines.acceptChanges();
+}
+
 void AccountDocument::checkUnaudit(Database& database, const RowView&) const {
     const char* amortised =
         "select 1 from TXD_ZB Z join TXD_MX M on M.ID = Z.ID where Z.SH = 'T' and M.DJID = ? limit 1";

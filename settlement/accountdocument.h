@@ -30,6 +30,7 @@ public:
     bool ask(Posting posting, Asker& asker) override;
     void book(const Booking& booking) override;
     void rewind(const DocumentCopy& copy) const override;
+    void renewAmortised(); // by others since it was opened
 
 protected:
     void fillNewHeader(const Row& header) override;

@@ -137,6 +137,11 @@ void AccountForm::beginEntry() {
     headerForm()->box("DWBM") ? headerForm()->focusBox("DWBM") : DepartmentForm::beginEntry();
 }
 
+void AccountForm::renew() {
+    DepartmentForm::renew();
+    static_cast<AccountDocument&>(document()).renewAmortised();
+}
+
 void AccountForm::showAmortisations() {
     showListing(this, {.name = "TFormCX_TXLC",
                        .caption = "摊销历程",

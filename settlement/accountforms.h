@@ -11,6 +11,7 @@ public:
 
 protected:
     void beginEntry() override;
+    void renew() override;
 
 private:
     void offerAccounts();

@@ -115,4 +115,21 @@ TEST_P(ExpenseWindow, EnterLeadsFromTheHeadToTheFirstAccountInEachDocument) {
     }
 }
 
+TEST_P(ExpenseWindow, WhatIsAmortisedElsewhereIsSeenOnTheWayBack) {
+    run->execute("insert into FSD_ZB (ID, RQ, BMBM, SH) values ('P1', '2026-03-01', '01', 'T')");
+    run->execute("insert into FSD_MX (ID, XH, KMBM, DTX, ETX, WTX) values ('P1', 1, '1301', 100, 0, 100), "
+                 "('P1', 2, '1302', 50, 0, 50)");
+    auto* form = new AccountForm(prepaidKind);
+    show(form);
+    form->showDocument("P1");
+    const auto* grid = form->findChild<DataGrid*>();
+    form->document().lines.setCurrentAt(1);
+    run->execute("update FSD_MX set ETX = 30, WTX = 70 where KMBM = '1301'");
+    form->hide();
+    form->show();
+    EXPECT_EQ(grid->cellText(0, "ETX") + " " + grid->cellText(0, "WTX"), "30.00 70.00");
+    EXPECT_EQ(form->document().lines.current().text("KMBM"), "1302") << "where he was";
+    EXPECT_FALSE(form->document().hasUnsavedChanges());
+}
+
 } // namespace
