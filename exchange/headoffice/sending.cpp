@@ -736,7 +736,7 @@ void Sending::nameOverdrawn() try {
     fail("核对会员的积分和余额失败！原因：" + failure.text());
 }
 
-// A broken line was told with the documents.
+// A broken line was told with the tables.
 void Sending::failCheck(const QString& name, const Failure& failure) {
     const auto* lost = dynamic_cast<const DatabaseFailure*>(&failure);
     if (!lost || lost->kind != DatabaseFailure::ConnectionLost || failures_.isEmpty())
@@ -1104,7 +1104,7 @@ void Sending::nameFinerNumbers() try {
                      "请立即在[帐套选项]中改为与总店相同的！")
                  .arg(here ? "不含" : "含", here ? "含" : "不含"));
 } catch (const Failure& failure) {
-    fail("核对小数位数失败！原因：" + failure.text());
+    failCheck("核对小数位数", failure);
 }
 
 } // namespace

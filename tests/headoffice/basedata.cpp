@@ -296,6 +296,17 @@ TEST_P(BaseData, WhoeverPostsDuringADownloadFindsHisDrugs) {
     EXPECT_EQ(here("select LSJ from BM_YP where BM = 'A1'"), "12");
 }
 
+TEST_P(BaseData, ALineThatBreaksIsToldOnce) {
+    if (GetParam() == Database::Engine::Sqlite)
+        GTEST_SKIP() << "a file has no line";
+    const QVariant line = office->database->value("select pg_backend_pid()");
+    const auto cut = [&](double) { run->execute("select pg_terminate_backend(?)", {line}); };
+    const QStringList failures = sendBaseData(*office->database, *FormDM->MainConnection,
+                                              {allOf(TableGroup::BaseData)}, {.progress = cut});
+    EXPECT_EQ(failures.size(), 1) << failures.join('|').toStdString();
+    EXPECT_TRUE(failures.value(0).contains("与数据库的连接已断开！"));
+}
+
 TEST_P(BaseData, DrugsAndTheStoresCataloguesGoOnNamingEachOther) {
     run->execute("insert into BM_YP (BM, MC, SKBM) values ('A1', '甲', 'S2'), ('A2', '乙', 'S1'), "
                  "('A3', '丙', 'S3')");
