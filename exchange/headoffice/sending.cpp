@@ -873,6 +873,11 @@ QList<Row> Sending::withUsed(const ExchangeTable& table, Dataset& rows, const QL
             // Under the code of one that is sold out, the head office may have another drug.
             if (isDrug && (isSameDrug(same, row) || isReceived(to_.database, "BM_YP", row.text("BM"))))
                 keepBought(same, row, !barCodes.contains(keyText({row.value("TM")})));
+            if (const Row other = barCodes.value(keyText({row.value("TM")}));
+                other && !row.isEmpty("TM") && row.text("TM") != same.text("TM") &&
+                isInStock(*Catalogue::instance().table(table.name), row)) // the till would sell that one
+                outcome.failures << QString("%1的条码%2在总店是[%3 %4]的，请给本店的库存另贴条码！")
+                                        .arg(text, row.text("TM"), other.text("BM"), other.text("MC"));
             if (isDrug && row.flag("QY_FLAG") && !same.flag("QY_FLAG") &&
                 isInStock(*Catalogue::instance().table(table.name), row))
                 outcome.failures << text + "在总店已停用，本店还有库存，却不能再销售！";

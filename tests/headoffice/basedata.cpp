@@ -237,7 +237,8 @@ TEST_P(BaseData, WhatASoldOutDrugWasCalledByIsNoOtherDrugs) {
                  "('01', '0101', 'X', 'B', 0), ('01', '0101', 'Y', 'B', 5)");
     office->database->execute(
         "insert into BM_YP (BM, MC, TM) values ('X', '黄芪', ''), ('Y', '纱布', ''), ('Z', '绷带', '692')");
-    download();
+    EXPECT_EQ(download(), "药品资料[Y 纱布]的条码692在总店是[Z 绷带]的，请给本店的库存另贴条码！");
+    EXPECT_EQ(download(), "");
     EXPECT_EQ(here("select BM, MC, coalesce(LSJ, 0), TM from BM_YP where BM in ('X', 'Y', 'Z') order by BM")
                   .simplified(),
               "X 黄芪 0 Y 纱布 9 Z 绷带 0 692");
