@@ -381,6 +381,7 @@ Report TFormGZ_Main::report() const {
     return {.title = "《工资花名册》",
             .header = sheet_.header,
             .lines = sheet_.lines,
+            .amount = sheet_.lines.sum("SFGZ"),
             .sumField = "SFGZ",
             .value = [values](const QString& name, const RowView&) -> std::optional<QVariant> {
                 return values.contains(name) ? std::optional(values[name]) : std::nullopt;

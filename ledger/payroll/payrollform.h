@@ -12,6 +12,7 @@ class QComboBox;
 class TFormGZ_Main : public QWidget {
 public:
     explicit TFormGZ_Main(QWidget* parent = nullptr);
+    Report report() const; // what a print format is filled from
 
 protected:
     void closeEvent(QCloseEvent* event) override;
@@ -34,7 +35,6 @@ private:
     void editItems();
     void editBrackets();
     QString title() const;
-    Report report() const;
     void print();
 
     PayrollMonth sheet_;

@@ -297,6 +297,7 @@ TEST_P(LedgerWindows, WagesOfTheMonthThatWasLeftAreNotAudited) {
     month->setValue(today.month());
     audit->click();
     EXPECT_EQ(audited(), 1);
+    EXPECT_EQ(form.report().amount, 9) << "in words on paper";
 }
 
 TEST_P(LedgerWindows, AMonthOrYearTypedAfterAClickTakesThePlaceOfTheOther) {
