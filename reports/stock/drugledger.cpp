@@ -159,7 +159,7 @@ std::optional<double> askCost(ReportForm& form) {
 void recost(ReportForm& form) {
     Dataset& rows = form.rows();
     const RowView row = rows.current();
-    if (!row || LacksRight(&form, "KCTZ") || !hasOtherRight("SEE_CB"))
+    if (!row || LacksRight(&form, "KCTZ") || LacksRight(&form, "SEE_CB"))
         return;
     const Recosting lines{row.text("LX"), row.text("ID"), form.asked().value("YPBM"), row.text("SCPH")};
     lines.check();

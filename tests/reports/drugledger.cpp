@@ -441,12 +441,12 @@ TEST_P(DrugLedger, CostIsHiddenAndLeftAloneWithoutTheRightToSeeIt) {
                 EXPECT_EQ(PageValues(report, 0).isHidden(is.name), isCost) << qPrintable(is.name);
             }
     }
-    EXPECT_EQ(recost(ledger, "期初库存单", "9"), "");
+    EXPECT_TRUE(recost(ledger, "期初库存单", "9").startsWith("对不起，您没有[查看成本(进价)权]"));
     EXPECT_EQ(proposed, "");
     changes.run();
     changes.ask("Mode", "按金额汇总");
     press(changes, "tbHZ");
-    EXPECT_EQ(said.value(0), "不好意思，您没有[成本查看权],不能查看[按金额汇总]的数据！");
+    EXPECT_EQ(said.value(1), "不好意思，您没有[成本查看权],不能查看[按金额汇总]的数据！");
     EXPECT_EQ(changes.rows().at(0).number("QM"), 57);
 
     run->becomeEmployee("0008", {}, {}, "'01'", "'SEE_CB'");
