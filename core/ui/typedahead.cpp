@@ -37,7 +37,7 @@ bool TypedAhead::eventFilter(QObject* watched, QEvent* event) {
         return true;
     const bool isKey = type == QEvent::KeyPress || type == QEvent::KeyRelease;
     if ((!isKey && type != QEvent::ShortcutOverride) ||
-        (!isKeeping_ && static_cast<QWindow*>(watched)->isVisible()))
+        (!isKeeping_ && !soon_.isActive() && static_cast<QWindow*>(watched)->isVisible()))
         return false;
     if (!isKey) { // it mustn't run a command of the window that it doesn't reach
         event->accept();

@@ -95,6 +95,17 @@ TEST_F(TypedAheadOfWindows, EscClosesTheListAlone) {
     }
 }
 
+TEST_F(TypedAheadOfWindows, ATextKeepsItsOrderWhileAListCloses) {
+    QWidget list(&window, Qt::Popup);
+    show(list);
+    list.hide();
+    QApplication::setActiveWindow(&window); // as a desktop does
+    type(list, {Qt::Key_A});
+    type(window, {Qt::Key_B, Qt::Key_C});
+    QTest::qWait(100);
+    EXPECT_EQ(box.text(), "abc");
+}
+
 TEST_F(TypedAheadOfWindows, EnterInTheListOfACellGoesOnByOne) {
     Dataset lines = Dataset::ofTable("RKD_MX");
     lines.setCurrent(lines.append());
