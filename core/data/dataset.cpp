@@ -86,14 +86,31 @@ bool isOfDocuments(const TableInfo& table) {
     return QStringList{"document", "lines", "settlement"}.contains(table.kind);
 }
 
+// These fields of the row as they are by now; empty when it is gone.
+Dataset presentRow(Database& server, const TableInfo& table, const QStringList& fields, const RowView& row) {
+    QVariantList key;
+    for (const QString& part : table.key)
+        key << row.stored(part);
+    return server.select(QStringLiteral("select %1 from %2 where %3 = ?")
+                             .arg(fields.join(", "), table.name, table.key.join(" = ? and ")),
+                         key, table.name);
+}
+
 // Whoever has changed many records of a list can take back this one, and store the others.
-Failure changedElsewhere(const TableInfo& table, const RowView& row, const QStringList& fields = {}) {
+Failure changedElsewhere(Database& server, const TableInfo& table, const RowView& row,
+                         const QStringList& fields = {}) {
     if (isOfDocuments(table) || !row.has("MC"))
         return Failure(
             QStringLiteral("[%1]中的数据已被其他用户修改或删除，请重新打开后再试！").arg(table.title));
+    const Dataset now = fields.isEmpty() ? Dataset() : presentRow(server, table, fields, row);
     QStringList before;
-    for (const QString& field : fields)
-        before << row.column(field).caption + "：" + row.stored(field).toString();
+    for (const QString& field : fields) {
+        if (now.isEmpty() || now.at(0).value(field) == row.stored(field))
+            continue;
+        const QString text = row.stored(field).toString();
+        const bool isTick = table.column(field)->width == 1 && (text == "T" || text == "F");
+        before << row.column(field).caption + "：" + (!isTick ? text : text == "T" ? "是" : "否");
+    }
     return Failure(
         QStringLiteral("[%1]中的[%2 %3]已被其他用户修改或删除，请重新打开后再试%4！")
             .arg(table.title, row.stored(table.column(u"BM") ? "BM" : table.key.first()).toString(),
@@ -138,13 +155,8 @@ struct Change {
 // Of rows that were written together, the one that wasn't.
 RowView firstLeft(Database& server, const TableInfo& table, const QStringList& fields,
                   const QList<RowView>& rows) {
-    const QString sql = QStringLiteral("select %1 from %2 where %3 = ?")
-                            .arg(fields.join(", "), table.name, table.key.join(" = ? and "));
     const auto isWritten = [&](const RowView& row) {
-        QVariantList key;
-        for (const QString& part : table.key)
-            key << row.value(part);
-        const Dataset now = server.select(sql, key, table.name);
+        const Dataset now = presentRow(server, table, fields, row);
         return !now.isEmpty() && std::ranges::all_of(fields, [&](const QString& field) {
             return now.at(0).value(field) == row.value(field);
         });
@@ -173,7 +185,7 @@ QList<Change> writeGroups(Database& server, const TableInfo& table, const QList<
             rows << change.row;
         const QStringList& fields = alike.first().fields;
         if (updateGroup(server, table, fields, rows) != rows.size())
-            throw changedElsewhere(table, firstLeft(server, table, fields, rows), fields);
+            throw changedElsewhere(server, table, firstLeft(server, table, fields, rows), fields);
     }
     std::sort(left.begin(), left.end());
     return left;
@@ -699,7 +711,7 @@ void Dataset::writeDeletions(Database& database, const TableInfo& table) const {
         QVariantList values;
         const QString where = conditionOf(row, table, values);
         if (database.execute(QStringLiteral("delete from %1 where %2").arg(table.name, where), values) != 1)
-            throw changedElsewhere(table, RowView(this, row));
+            throw changedElsewhere(database, table, RowView(this, row));
     }
 }
 
@@ -736,7 +748,7 @@ void Dataset::writeChanges(Database& database, const TableInfo& table) const {
         const QString sql = QStringLiteral("update %1 set %2 = ? where %3")
                                 .arg(table.name, change.fields.join(QStringLiteral(" = ?, ")), where);
         if (database.execute(sql, values) != 1)
-            throw changedElsewhere(table, change.row, change.fields);
+            throw changedElsewhere(database, table, change.row, change.fields);
     }
 }
 

@@ -184,11 +184,16 @@ TEST_P(DataLayer, WhoeverHasChangedManyRecordsIsToldWhichToTakeBack) {
         "insert into BM_YP (BM, MC, LSJ) values ('A1', '甲', 1), ('A2', '乙', 2), ('A3', '丙', 3)");
     Dataset drugs;
     drugs.open(*database, "BM_YP", {}, {}, "BM");
-    for (int i = 0; i < drugs.count(); ++i)
+    for (int i = 0; i < drugs.count(); ++i) {
         drugs.at(i).set("LSJ", 10 + i);
+        drugs.at(i).set("QY_FLAG", "F");
+    }
     const auto save = [&] {
         return refusalOf([&] { database->write([&](Transaction& t) { drugs.apply(t); }); });
     };
+    database->execute("update BM_YP set QY_FLAG = 'F' where BM = 'A1'");
+    EXPECT_TRUE(save().contains("先改回[启用：是]，")) << save().toStdString();
+    drugs.at(0).set("QY_FLAG", "T");
     database->execute("update BM_YP set LSJ = 9 where BM = 'A2'");
     EXPECT_EQ(save(), "[药品资料]中的[A2 乙]已被其他用户修改或删除，请重新打开后再试，或先改回[零售价：2]，"
                       "保存其它的修改！");
