@@ -112,10 +112,17 @@ private:
         });
     }
 
+    // Nobody replaces or deletes a colleague's picture that he hasn't seen.
+    bool isAsShown() {
+        const QImage shown = picture_->picture();
+        show();
+        return !WarnIf(this, picture_->picture() != shown, "该图片已被其他用户修改，请确认后再试！");
+    }
+
     void capture() {
         if (LacksRight(this, "YPTZ"))
             return;
-        if (const auto photo = TakePhoto(this)) {
+        if (const auto photo = TakePhoto(this); photo && isAsShown()) {
             pictures_.store(number(), *photo);
             show();
         }
@@ -124,14 +131,15 @@ private:
     void choose() {
         if (LacksRight(this, "YPTZ"))
             return;
-        if (const auto picture = ChoosePicture(this)) {
+        if (const auto picture = ChoosePicture(this); picture && isAsShown()) {
             pictures_.store(number(), *picture);
             show();
         }
     }
 
     void remove() {
-        if (LacksRight(this, "YPTZ") || !pictures_.has(number()) || !Confirm(this, "您确信要删除该图片吗?"))
+        if (LacksRight(this, "YPTZ") || !pictures_.has(number()) || !Confirm(this, "您确信要删除该图片吗?") ||
+            !isAsShown())
             return;
         pictures_.remove(number());
         select(std::max(1, number() - 1));

@@ -171,6 +171,23 @@ TEST_F(PictureWindow, TakesShowsAndDeletesPictures) {
     ShowDrugPictures(nullptr, "A1", "01");
 }
 
+TEST_F(PictureWindow, AColleaguesPictureIsSeenBeforeItGoes) {
+    dialogHook = [&](QDialog& dialog) {
+        if (dialog.objectName() == "TFormCapture")
+            return takePhoto(dialog);
+        DrugPictures pictures("A1");
+        for (const auto& [command, colour] : {std::pair("btDelete", Qt::white), {"btCapture", Qt::black}}) {
+            pictures.store(1, Pictures::coloured(colour)); // elsewhere
+            click(dialog, command);
+            EXPECT_EQ(boxes.last(), "该图片已被其他用户修改，请确认后再试！") << command;
+            EXPECT_TRUE(Pictures::is(pictures.picture(1), colour)) << command;
+        }
+        click(dialog, "btDelete");
+        EXPECT_FALSE(pictures.has(1));
+    };
+    ShowDrugPictures(nullptr, "A1", "01");
+}
+
 TEST_F(PictureWindow, APhotoWaitsInTheRecord) {
     dialogHook = takePhoto;
     Dataset record(QList<Column>{{"PIC2", FieldType::Blob}});
