@@ -429,11 +429,18 @@ void StaffRecord::check() const {
     const QString name = head().text("MC");
     const bool isNamed = head().isNew() || head().value("MC") != head().stored("MC");
     if ((head().flag("QY_FLAG") && isTaken("MC", name)) ||
-        (isNamed &&
-         exists("select 1 from BM_YG where MC = ? and BM <> ? union all "
-                "select 1 from GG_SCBM where TableName like 'BM_YG.%' and BM = ? and TableName <> ?",
-                {name, code, name, "BM_YG." + code})))
+        (isNamed && exists("select 1 from BM_YG where MC = ? and BM <> ?", {name, code})))
         throw CheckFailure("已有名称为[" + name + "]的员工，请加以区别！", "MC");
+    const QVariant former =
+        !isNamed
+            ? QVariant()
+            : FormDM->MainConnection->value("select substr(TableName, 7) from GG_SCBM "
+                                            "where TableName like 'BM_YG.%' and BM = ? and TableName <> ?",
+                                            {name, "BM_YG." + code});
+    if (former.isValid())
+        throw CheckFailure(QString("[%1]是员工[%2]%3的曾用名，请加以区别！")
+                               .arg(name, former.toString(), LookupName("BM_YG", former.toString())),
+                           "MC");
     if (!head().flag("QY_FLAG"))
         return;
     // Without a password, whoever gives him a login name or enables him can log in with his rights.

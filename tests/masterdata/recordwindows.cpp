@@ -397,7 +397,9 @@ TEST_P(Records, WhoeverHasMoneyToHandOverStaysAndKeepsItUnderANewName) {
         StaffRecord other;
         newEmployee(other, "李丽");
         other.head().set("QY_FLAG", enabled);
-        EXPECT_NE(refusalOf([&] { other.save(); }), "") << "what was handed over bears it still";
+        EXPECT_EQ(refusalOf([&] { other.save(); }),
+                  "[李丽]是员工[" + li.head().text("BM") + "]李莉的曾用名，请加以区别！")
+            << "what was handed over bears it still";
     }
     li.open(li.head().text("BM"));
     li.head().set("MC", "李丽");
