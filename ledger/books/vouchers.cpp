@@ -114,11 +114,6 @@ QDate closingDay(const QDate& month) {
     return std::min(QDate(month.year(), month.month(), month.daysInMonth()), FormDM->BusinessDate);
 }
 
-std::optional<Account> accountByCode(const QString& code) {
-    return accountByPath(
-        FormDM->MainConnection->value("select ID from BM_KM where BM = ?", {code}).toString());
-}
-
 Account requiredAccountOfCode(const QString& code) {
     if (const auto account = accountByCode(code))
         return *account;

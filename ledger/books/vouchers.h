@@ -52,7 +52,6 @@ QDate closingDay(const QDate& month);
 // Their numbers will be given out again, so the records of fixed assets must no longer name them.
 void releaseVoucherNumbers(Database& database, const Condition& which);
 
-std::optional<Account> accountByCode(const QString& code);
 Account requiredAccountOfCode(const QString& code); // a Failure when the chart has none
 // By what the options call the last part of the name, "管理费用 - 管理人员工资". Without one its path is
 // empty …

@@ -59,6 +59,11 @@ std::optional<Account> accountByPath(const QString& id) {
     return account;
 }
 
+std::optional<Account> accountByCode(const QString& code) {
+    return accountByPath(
+        FormDM->MainConnection->value("select ID from BM_KM where BM = ?", {code}).toString());
+}
+
 QString auxiliaryTable(const QString& kind) {
     return kind == "DW" ? "BM_WLDW" : kind == "BM" ? "BM_BM" : "BM_YG";
 }

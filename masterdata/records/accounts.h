@@ -16,6 +16,7 @@ struct Account {
     QString code() const { return path.isEmpty() ? QString() : path.last(); }
 };
 std::optional<Account> accountByPath(const QString& id);
+std::optional<Account> accountByCode(const QString& code);
 QString auxiliaryTable(const QString& kind); // where its items are kept
 
 // The chart of accounts below one place of it: five classes, and three levels of accounts in each.

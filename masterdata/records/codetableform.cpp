@@ -277,7 +277,7 @@ void CodeTableForm::save() {
 void CodeTableForm::import() {
     QList<ImportField> fields;
     for (const GridColumn& column : grid_->columns())
-        if (column.editable)
+        if (column.editable || column.button == CellButton::Always) // typed or chosen
             fields.append({.field = column.field,
                            .caption = grid_->caption(column.field).remove('|'),
                            .required = rows_->is.required.contains(column.field) &&

@@ -7,6 +7,7 @@
 #include "core/ui/commandbar.h"
 #include "core/ui/messages.h"
 #include "core/ui/windows.h"
+#include "masterdata/lookup/accountlist.h"
 #include "masterdata/lookup/lists.h"
 #include "masterdata/records/accountsform.h"
 #include "masterdata/records/codetableform.h"
@@ -73,12 +74,22 @@ const QList<CodeWindow>& codeWindows() {
     return windows;
 }
 
+struct MethodRows : CodeRows {
+    MethodRows() : CodeRows({.table = "BM_JSFS", .title = "结算方式"}) {}
+    // A workbook brings the account's code alone.
+    void fillNew(const Row& row, const CodeNode& place) const override {
+        CodeRows::fillNew(row, place);
+        if (const auto account = accountByCode(row.text("KMBM")))
+            writeAccount(row, *account);
+    }
+};
+
 QWidget* settlementMethods(QWidget* parent) {
     const QList<Choice> kinds = {{"0", "现金"},     {"1", "存款"},       {"2", "储值卡"},
                                  {"3", "医保卡"},   {"4", "代金券"},     {"5", "支付宝支付"},
                                  {"6", "微信支付"}, {"8", "积分兑现金"}, {"9", "多帐户"}};
     auto* form = new CodeTableForm(
-        std::make_unique<CodeRows>(CodeTable{.table = "BM_JSFS", .title = "结算方式"}),
+        std::make_unique<MethodRows>(),
         {code,
          {.field = "MC", .width = 160, .editable = true},
          {.field = "LX", .width = 120, .editable = true, .kind = CellKind::Pick, .choices = kinds},
@@ -87,14 +98,8 @@ QWidget* settlementMethods(QWidget* parent) {
          enabled},
         "ZL_JSFS", parent);
     form->grid()->buttonPressed = [form](const Row& row, const QString&) {
-        const auto account = ChooseAccount(form);
-        if (!account)
-            return;
-        const char* const levels[] = {"KM1BM", "KM2BM", "KM3BM"};
-        for (int i = 0; i < 3; ++i)
-            row.set(levels[i], account->path.value(i));
-        row.set("KMBM", account->code());
-        row.set("KMQC", account->fullName);
+        if (const auto account = ChooseAccount(form))
+            writeAccount(row, *account);
     };
     return form;
 }

@@ -28,13 +28,13 @@
 
 namespace {
 
-// Rights, passwords and fingerprints leave no program, and accounts are chosen; the rest is written by
-// documents and other windows, or follows.
-const QStringList notExchanged = {"MM",      "QX_CD",  "QX_DJ", "QX_BM", "QX_QT",    "Fingerprint", "KM1BM",
-                                  "KM2BM",   "KM3BM",  "KMBM",  "KMQC",  "FX",       "GZJ",         "CBJJ",
-                                  "YINSYE",  "YINFYE", "YUSYE", "YUFYE", "WLYE",     "LJXF",        "ZJXFRQ",
-                                  "XZ_FLAG", "XZ",     "KCSL",  "ZPCX",  "YJ",       "YJ_HS",       "ZK",
-                                  "ID",      "XH",     "NB",    "UID",   "FZ_HY DQ", "XS_XSD PHLY"};
+// Rights, passwords and fingerprints leave no program; the rest is written by documents and other windows, or
+// follows.
+const QStringList notExchanged = {"MM",    "QX_CD", "QX_DJ", "QX_BM",    "QX_QT",      "Fingerprint",
+                                  "FX",    "GZJ",   "CBJJ",  "YINSYE",   "YINFYE",     "YUSYE",
+                                  "YUFYE", "WLYE",  "LJXF",  "ZJXFRQ",   "XZ_FLAG",    "XZ",
+                                  "KCSL",  "ZPCX",  "YJ",    "YJ_HS",    "ZK",         "ID",
+                                  "XH",    "NB",    "UID",   "FZ_HY DQ", "XS_XSD PHLY"};
 
 QMap<QString, QStringList> textsOf(const Dataset& rows, const QString& key) {
     QMap<QString, QStringList> texts;
