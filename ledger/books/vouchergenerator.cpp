@@ -58,6 +58,7 @@ private:
 
     RowView document_; // the one that is being booked
     double debit_ = 0, credit_ = 0;
+    QString uneven_; // the first document whose sides differ
     NewVouchers vouchers_;
     QHash<QString, QString> postingNumbers_; // by document
 };
@@ -143,8 +144,8 @@ void VoucherMaker::addVoucher(const QString& id, const QString& postingNumber,
     debit_ = credit_ = 0;
     for (const VoucherLine& line : lines)
         post(line);
-    if (snapped(debit_ - credit_) != 0)
-        throw Failure(QString("单据[%1]的借方和贷方金额合计不相等！").arg(document_.text("ID")));
+    if (snapped(debit_ - credit_) != 0 && uneven_.isEmpty())
+        uneven_ = document_.text("ID");
 }
 
 void VoucherMaker::post(const VoucherLine& line) {
@@ -289,6 +290,8 @@ void VoucherMaker::store() {
         documents.sort("ID");
         if (!documents.sameRows(documents_))
             throw Failure("单据已被其他用户修改，请重新编制！");
+        if (!uneven_.isEmpty()) // though nobody booked it after its header was read and before its payments
+            throw Failure(QString("单据[%1]的借方和贷方金额合计不相等！").arg(uneven_));
         for (int i = 0; i < documents.count(); ++i)
             documents.at(i).set("PZH", postingNumbers_.value(documents.at(i).text("ID")));
         documents.apply(transaction);

@@ -4,6 +4,9 @@
 #include "tests/support/documents/documenttest.h"
 #include "tests/support/refusal.h"
 
+#include <future>
+#include <thread>
+
 namespace {
 
 struct Generator : RunOnBothDatabases {
@@ -131,6 +134,28 @@ TEST_P(Generator, OnlyAmountsNeedTheirAccount) {
 
     post("SKD", "uneven", "DWBM=7 BJ=T ZJE=5");
     EXPECT_EQ(make("SKD"), "单据[uneven]的借方和贷方金额合计不相等！");
+}
+
+TEST_P(Generator, WhatAColleagueBooksMeanwhileIsNotBlamed) {
+    if (GetParam() == Database::Engine::Sqlite)
+        GTEST_SKIP() << "locks no single table";
+    post("SKD", "even", "DWBM=7 BJ=T ZJE=5");
+    run->execute("insert into SKD_JS (ID, XH, BM, MC, JSJE) values ('even', 1, '01', '现金', 5)");
+    std::promise<void> begun;
+    std::thread colleague([&] {
+        run->set.connect()->write([&](Transaction& transaction) {
+            Database& own = transaction.database();
+            own.execute("lock table SKD_JS in access exclusive mode");
+            own.execute("update SKD_ZB set PZH = 'his'");
+            begun.set_value();
+            while (!own.value("select 1 from pg_locks where not granted and relation = 'skd_js'::regclass")
+                        .isValid())
+                std::this_thread::yield();
+        });
+    });
+    begun.get_future().wait();
+    EXPECT_EQ(make("SKD"), "单据已被其他用户修改，请重新编制！");
+    colleague.join();
 }
 
 TEST_P(Generator, NothingIsPostedWhereNoBalanceHasIt) {
