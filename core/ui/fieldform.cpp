@@ -300,6 +300,8 @@ QString FieldForm::textOf(const Box& box) const {
 void FieldForm::updateLocks() {
     const auto isGiven = [](const QString& right) { return right.isEmpty() || hasOtherRight(right); };
     for (Box& box : boxes_) {
+        if (!maySee(box.data)) // any more
+            setShown(box.is.field, false);
         if (box.is.widget)
             continue;
         const bool open = (editable_ || stillOpen_.contains(box.is.field)) && rows_ && rows_->current() &&

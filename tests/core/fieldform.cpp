@@ -714,6 +714,18 @@ TEST_F(UiProgram, AWindowThatIsTooLargeScrolls) {
     EXPECT_FALSE(last->visibleRegion().isEmpty()) << "it follows the keyboard";
 }
 
+TEST_F(UiProgram, ABoxGoesWithTheRightToSeeIt) {
+    Dataset receipts = Dataset::ofTable("RKD_ZB");
+    receipts.setCurrent(receipts.append());
+    FieldForm form(&receipts, {{{.field = "BZ"}, {.field = "ZHJ"}}});
+    show(form);
+    EXPECT_TRUE(form.box("ZHJ")->isVisible());
+    run.becomeEmployee("0102");
+    form.setEditable(true); // as for each new document
+    EXPECT_FALSE(form.box("ZHJ")->isVisible());
+    EXPECT_TRUE(form.box("BZ")->isVisible());
+}
+
 TEST_F(UiProgram, RefusalsAreShownAndStopTheCaller) {
     QWidget window;
     EXPECT_FALSE(LacksRight(&window, "SEE_CB"));
