@@ -401,9 +401,10 @@ StockQuestion GoodsReceipt::questionAboutOrderedPrices() const {
 static const Ordered accepted{"YSD_MX", "", "", "HGSL", "验收合格数量"};
 
 // A batch that is corrected here was written down wrongly before, too.
-bool GoodsReceipt::acceptsOtherBatches(Asker& asker) const {
+bool GoodsReceipt::acceptsOtherBatches(Asker& asker) {
     Database& database = *FormDM->MainConnection;
     QStringList others;
+    int first = -1;
     for (const QString kind : {"DHD", "SHD", "YSD"}) {
         for (const QString& number : sourcesBehind(database, sources, kind)) {
             const Dataset note = keyedRows(database, kind + "_ZB", {{number}});
@@ -415,29 +416,40 @@ bool GoodsReceipt::acceptsOtherBatches(Asker& asker) const {
         before.setFilter([](const RowView& line) { return !line.isEmpty("SCPH"); });
         for (int i = 0; i < lines.count(); ++i) {
             const RowView line = lines.at(i), known = before.find({{"YPBM", line.value("YPBM")}});
-            if (known && !before.find({{"YPBM", line.value("YPBM")}, {"SCPH", line.value("SCPH")}}))
-                others << QString("[%1]的批号[%2]在%3(%4)中是[%5]")
-                              .arg(line.text("YPMC"), line.text("SCPH"), documentKind(kind).title,
-                                   known.text("ID"), known.text("SCPH"));
+            if (!known || before.find({{"YPBM", line.value("YPBM")}, {"SCPH", line.value("SCPH")}}))
+                continue;
+            others << QString("[%1]的批号[%2]在%3(%4)中是[%5]")
+                          .arg(line.text("YPMC"), line.text("SCPH"), documentKind(kind).title,
+                               known.text("ID"), known.text("SCPH"));
+            first = first < 0 ? i : first;
         }
     }
-    return others.isEmpty() || asker.confirm(others.join("\n") + "\n应先取消其审核并更正，您确信要继续吗？");
+    if (others.isEmpty() || asker.confirm(others.join("\n") + "\n应先取消其审核并更正，您确信要继续吗？"))
+        return true;
+    goToLine(first);
+    continuesAt = first < 0 ? "DWBM" : "SCPH";
+    return false;
 }
 
 // An acceptance serves one receipt: what that leaves out could never come in.
-bool GoodsReceipt::leavesNothingBehind(Asker& asker) const {
+bool GoodsReceipt::leavesNothingBehind(Asker& asker) {
     const Dataset passed = linesOfEach(*FormDM->MainConnection, "YSD_MX", sourcesOf("YSD"));
     QHash<QString, double> left;
     for (int i = 0; i < passed.count(); ++i)
         left[passed.at(i).text("YPBM")] += passed.at(i).number("HGSL");
     for (int i = 0; i < lines.count(); ++i)
         left[lines.at(i).text("YPBM")] -= lines.at(i).number("SL");
-    QStringList missing;
+    QStringList missing, drugs;
     for (int i = 0; i < passed.count(); ++i)
-        if (const double more = snapped(left.take(passed.at(i).text("YPBM"))); more > 0)
+        if (const double more = snapped(left.take(passed.at(i).text("YPBM"))); more > 0) {
             missing << "[" + passed.at(i).text("YPMC") + "]还有" + ShortestNumber(more) + "没有入库";
-    return missing.isEmpty() ||
-           asker.confirm(missing.join("\n") + "，审核后不能再引用该验收单，您确信要继续吗？");
+            drugs << passed.at(i).text("YPBM");
+        }
+    if (missing.isEmpty() ||
+        asker.confirm(missing.join("\n") + "，审核后不能再引用该验收单，您确信要继续吗？"))
+        return true;
+    goOnWithQuantityOf(drugs.first());
+    return false;
 }
 
 bool GoodsReceipt::ask(Posting posting, Asker& asker) {

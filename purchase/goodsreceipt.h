@@ -39,6 +39,6 @@ private:
     QList<StockQuestion> questionsAboutUnpriced() const;
     StockQuestion questionAboutOrderedPrices() const;
     QStringList drugsKeepingPrices() const; // of this receipt, when it is unaudited
-    bool acceptsOtherBatches(Asker& asker) const;
-    bool leavesNothingBehind(Asker& asker) const;
+    bool acceptsOtherBatches(Asker& asker);
+    bool leavesNothingBehind(Asker& asker);
 };

@@ -663,8 +663,9 @@ static void takeDates(const Row& row, const RowView& stock) {
 }
 
 void GoodsDocument::goOnWithQuantityOf(const QString& drug) {
-    goToLine(lines.positionOf(lines.find({{"YPBM", drug}})));
-    continuesAt = goods.quantity;
+    const Row line = lines.find({{"YPBM", drug}});
+    goToLine(lines.positionOf(line));
+    continuesAt = line ? goods.quantity : QString();
 }
 
 QString GoodsDocument::amended(Amends by) const {

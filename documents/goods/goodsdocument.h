@@ -155,7 +155,7 @@ protected:
     virtual QList<StockMove> headerMoves() const { return {}; }
     virtual QList<StockMove> stockMoves(const RowView& /*line*/) const { return {}; }
     virtual QString actionName(Posting posting) const { return actionText(posting); } // in refusals
-    void goOnWithQuantityOf(const QString& drug); // too much of it was declined: less is typed next
+    void goOnWithQuantityOf(const QString& drug); // which was declined, so that another is typed next
     QString amended(Amends by) const;             // the cell where a declined line goes on
 
     LinePlaces places_; // where lines name their own storehouses

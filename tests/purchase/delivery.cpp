@@ -82,6 +82,14 @@ TEST_P(Delivery, UnderTheQualityRulesEachStepCopiesTheOneBefore) {
     EXPECT_EQ(text("select count(*) from KC_KCDTB"), "0");
 
     copy(receipt, acceptance);
+    asker.yes = false;
+    for (const auto& [field, wrong, right] : {std::tuple("SCPH", "B9", "B1"), {"SL", "17", "18"}}) {
+        type(receipt, receipt.lines.at(0), field, wrong);
+        EXPECT_FALSE(receipt.ask(Posting::Audit, asker));
+        EXPECT_EQ(std::exchange(receipt.continuesAt, {}), field);
+        type(receipt, receipt.lines.at(0), field, right);
+    }
+    asker.yes = true;
     ASSERT_EQ(audit(receipt), "");
     EXPECT_EQ(stock("A1", "B1").number("KCSL"), 18);
     EXPECT_EQ(run->value("select LSJ from BM_YP where BM = 'A1'").toDouble(), 13);
