@@ -8,13 +8,14 @@ namespace {
 
 // Gifts say nothing about it, nor does what was taken back.
 double lastPrice(const QString& kind, const QString& trackedField, const RowView& document, const Row& line,
-                 const QString& itself, const QString& isSold = "1 = 1") {
+                 const QString& itself, const QString& condition, const QString& latest) {
     static const QStringList prices = {"YJ", "YJ_HS", "ZK", "DJ", "DJ_HS", "RT"};
     const Dataset last = FormDM->MainConnection->select(
-        QString("select M.%1 from %2_MX M, %2_ZB Z where Z.ID = M.ID and M.YPBM = ? and Z.DWBM = ? "
-                "and Z.ID <> ? and M.SL > 0 and M.%3 > 0 and M.DJ > 0 and %4 order by Z.RQ desc, Z.ID desc, "
-                "M.XH desc limit 1")
-            .arg(prices.join(", M."), kind, trackedField, isSold),
+        QString(
+            "select M.%1 from %2_MX M, %2_ZB Z where Z.ID = M.ID and M.YPBM = ? and Z.DWBM = ? "
+            "and Z.ID <> ? and M.SL > 0 and M.%3 > 0 and M.DJ > 0 and %4 order by Z.RQ desc, %5, M.XH desc "
+            "limit 1")
+            .arg(prices.join(", M."), kind, trackedField, condition, latest),
         {line.text("YPBM"), document.text("DWBM"), itself}, kind + "_MX");
     if (last.isEmpty())
         return 0;
@@ -32,11 +33,13 @@ QString priceColumn(const QString& table, const QString& name) {
 } // namespace
 
 double LastPurchasePrice(const RowView& document, const Row& line, const QString& itself) {
-    return lastPrice("RKD", FormDM->PurchasePriceField, document, line, itself);
+    // Numbers of one day sort by employee, but the last receipt has taught the drug its price.
+    return lastPrice("RKD", FormDM->PurchasePriceField, document, line, itself, "1 = 1",
+                     "M.DJ <> (select JJ from BM_YP where BM = M.YPBM), Z.ID desc");
 }
 
 double LastSalePrice(const RowView& document, const Row& line, const QString& itself) {
-    return lastPrice("XSD", FormDM->SalesPriceField, document, line, itself, "M.ZP <> 'T'");
+    return lastPrice("XSD", FormDM->SalesPriceField, document, line, itself, "M.ZP <> 'T'", "Z.ID desc");
 }
 
 double taxRateOf(const RowView& drug) {

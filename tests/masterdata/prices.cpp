@@ -28,6 +28,9 @@ TEST_P(Prices, ALineTakesTheLastPriceOfItsPartner) {
     EXPECT_EQ(line.number("ZK"), 90);
     EXPECT_EQ(LastPurchasePrice(document, line, "2"), 1.13)
         << "what a stored receipt says isn't its last one";
+    run->execute("insert into BM_YP (BM, JJ) values ('A', 1)");
+    run->execute("update RKD_ZB set RQ = '2026-05-01 09:00:00' where ID = '1'");
+    EXPECT_EQ(LastPurchasePrice(document, line), 1.13) << "numbers of one day sort by employee";
     EXPECT_EQ(LastSalePrice(document, line), 0) << "sales have prices of their own";
 }
 
