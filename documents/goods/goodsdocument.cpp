@@ -613,9 +613,8 @@ void GoodsDocument::requireSameDrugs() const {
 
 void GoodsDocument::checkLine(const RowView& line, SaveMode mode) {
     batches_.keepShare(line);
-    if (mode != SaveMode::Button || customerWaits())
-        if (const QString surplus = surplusOfPacks(lines, line, codes); !surplus.isEmpty())
-            throw CheckFailure(surplus, goods.quantity, lines.positionOf(line));
+    if (const QString surplus = surplusOfPacks(lines, line, codes); !surplus.isEmpty())
+        throw CheckFailure(surplus, goods.quantity, lines.positionOf(line));
     requireInStock(line, mode);
     if (!underReview || goods.findings.isEmpty())
         return;

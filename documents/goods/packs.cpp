@@ -145,6 +145,6 @@ QString surplusOfPacks(const Dataset& lines, const RowView& line, const Dataset&
             quantity += std::max(0.0, lines.at(i).number("SL"));
     if (packs <= std::ceil(quantity))
         return {};
-    return QString("[%1]有%2个电子监管码，多于数量(%3)，请删除多余的！")
+    return QString("[%1]有%2个电子监管码，多于数量(%3)，请删除多余的，或更正数量！")
         .arg(line.text("YPMC"), QString::number(packs), ShortestNumber(quantity));
 }

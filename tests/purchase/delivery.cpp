@@ -700,7 +700,8 @@ TEST_P(Delivery, NoMorePacksGoBackThanTheQuantity) {
     type(back, line, "SL", "1");
     for (const char* pack : {"81234560000000000001", "81234560000000000002"})
         AppendSupervisionCode(back.head(), line, back.codes, "THD", pack, "2");
-    EXPECT_TRUE(audit(back).contains("有2个电子监管码，多于数量(1)"));
+    EXPECT_TRUE(refusalOf([&] { back.save(SaveMode::Button); }).contains("有2个电子监管码，多于数量(1)"))
+        << "in the approval centre nobody could correct it";
     type(back, line, "SL", "2");
     EXPECT_EQ(audit(back), "");
 }
