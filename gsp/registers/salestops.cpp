@@ -55,19 +55,30 @@ auto proposeBatch(State state) {
     };
 }
 
-// The batch in other departments, and what was unpacked or put together from it.
-Dataset alike(const RowView& notice, State state) {
+// The batch in other departments, and what was unpacked or put together from it: where the user may stop it,
+// or where he may only tell others.
+Dataset alike(const RowView& notice, State state, bool isMine) {
     const QVariant drug = notice.value("YPBM"), batch = notice.value("SCPH");
     const Condition made = madeFrom("K", drug, batch.toString());
     const QVariantList drugs = QVariantList{drug} + drugsMadeFrom(drug);
-    return FormDM->MainConnection->select(
+    Dataset found = FormDM->MainConnection->select(
         "select distinct K.BMBM, K.YPBM, K.SCPH from KC_KCDTB K where K.YPBM in " + marksFor(drugs.size()) +
             " and coalesce(K.ZT, 0) = ? and K.KCSL > 0 and not (K.BMBM = ? and K.YPBM = ? and K.SCPH = ?) "
             "and ((K.YPBM = ? and K.SCPH = ?) or " +
-            made.sql + ") " + DeptRightCondition("K.BMBM", "and") + " order by K.BMBM, K.YPBM, K.SCPH",
+            made.sql + ") order by K.BMBM, K.YPBM, K.SCPH",
         drugs + QVariantList{int(state), OwningDeptCode(notice.text("BMBM")), drug, batch, drug, batch} +
             made.values,
         "KC_KCDTB");
+    found.setFilter([isMine](const RowView& stock) { return hasDepartment(stock.text("BMBM")) == isMine; });
+    return found;
+}
+
+QString namesOf(const Dataset& found) {
+    QStringList names;
+    for (int i = 0; i < found.count(); ++i)
+        names << LookupName("BM_BM", found.at(i).text("BMBM")) + "：" +
+                     LookupName("BM_YP", found.at(i).text("YPBM")) + " " + found.at(i).text("SCPH");
+    return names.join("\n");
 }
 
 void approveFor(const QualityRecordKind& kind, const RowView& notice, const RowView& stock) {
@@ -86,16 +97,12 @@ void approveFor(const QualityRecordKind& kind, const RowView& notice, const RowV
 
 auto offerAlike(State state) {
     return [state](const RowView& notice) -> Notice::Likewise {
-        const Dataset found = notice.isEmpty("SCPH") ? Dataset() : alike(notice, state);
+        const Dataset found = notice.isEmpty("SCPH") ? Dataset() : alike(notice, state, true);
         if (found.isEmpty())
             return {};
-        QStringList names;
-        for (int i = 0; i < found.count(); ++i)
-            names << LookupName("BM_BM", found.at(i).text("BMBM")) + "：" +
-                         LookupName("BM_YP", found.at(i).text("YPBM")) + " " + found.at(i).text("SCPH");
         const bool stops = state == Saleable;
         return {QString("同批号的药品，或由其拆零、组装的药品%1：\n%2\n\n是否一并%3？")
-                    .arg(stops ? "仍在销售" : "仍在停售", names.join("\n"), stops ? "停售" : "解除停售"),
+                    .arg(stops ? "仍在销售" : "仍在停售", namesOf(found), stops ? "停售" : "解除停售"),
                 [found, notice, stops] {
                     for (int i = 0; i < found.count(); ++i)
                         approveFor(*(stops ? saleStops : saleResumptions).record, notice, found.at(i));
@@ -139,6 +146,19 @@ QString stateOfStock(const RowView& notice) {
                : "";
 }
 
+auto remarkOn(State state) {
+    return [state](const RowView& notice) {
+        const bool isApproved = notice.flag("SH") && !notice.isEmpty("SCPH");
+        const Dataset others = isApproved ? alike(notice, state, false) : Dataset();
+        return stateOfStock(notice) +
+               (others.isEmpty()
+                    ? QString()
+                    : QString("\n\n以下部门的库存%1，您没有这些部门的权限，请通知有权限的人员：\n")
+                              .arg(state == Saleable ? "仍在销售" : "仍在停售") +
+                          namesOf(others));
+    };
+}
+
 QualityRecordKind noticeOf(const QString& code, const QString& name, const QString& caption,
                            const QString& drug, State from,
                            void (*post)(Transaction&, const RowView&, bool)) {
@@ -159,7 +179,7 @@ QualityRecordKind noticeOf(const QString& code, const QString& name, const QStri
         .drug = {.fields = {"YPMC", "TYMC", "YPGG", "JXMC", "SCCJ", "PZWH", "JLDW", "CB"},
                  .inStock = true,
                  .batch = {"SCRQ", "YXQZ", "GHQY", "SL"}},
-        .notice = {code, post, stateOfStock, offerAlike(from)},
+        .notice = {code, post, remarkOn(from), offerAlike(from)},
         .begin =
             [](const Row& notice) {
                 notice.set("RQ", FormDM->BusinessDate);

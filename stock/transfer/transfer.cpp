@@ -126,9 +126,12 @@ double Transfer::priceOf(const RowView& line) const {
 }
 
 void Transfer::readReturnCosts(const QVariantList& drugs) {
-    if (staysInDepartment_)
-        return;
-    const QString here = stockDepartment(), there = targetDepartment();
+    if (!staysInDepartment_)
+        readCosts(drugs, stockDepartment(), targetDepartment(), returnCosts_);
+}
+
+void Transfer::readCosts(const QVariantList& drugs, const QString& here, const QString& there,
+                         ReturnCosts& costs) {
     const auto between = [](const QString& from, const QString& to) {
         Condition moved = movingStockOf("Z.DCBMBM", from);
         return moved += movingStockOf("Z.DRBMBM", to);
@@ -159,11 +162,41 @@ void Transfer::readReturnCosts(const QVariantList& drugs) {
             goods.cameAtCost =
                 (before == 0 || goods.cameAtCost) && (!came || line.number("JE") == line.number("DBCB"));
             if (goods.left > 0)
-                returnCosts_[key] = goods.cameAtCost ? std::nullopt : std::optional(goods.cost);
+                costs[key] = goods.cameAtCost ? std::nullopt : std::optional(goods.cost);
             else
-                returnCosts_.remove(key);
+                costs.remove(key);
         }
     }
+}
+
+// A negative quantity comes back from the target: it leaves there at what it costs there, and arrives at what
+// it had cost here.
+void Transfer::priceTakenBack() {
+    QVariantList drugs;
+    QList<QVariantList> keys;
+    for (int i = 0; i < lines.count(); ++i)
+        if (const RowView line = lines.at(i); line.number("SL") < 0) {
+            drugs << line.value("YPBM");
+            keys << QVariantList{targetDepartment(), head().value("DRCKBM"), line.value("YPBM"),
+                                 line.value("SCPH")};
+        }
+    if (drugs.isEmpty())
+        return;
+    ReturnCosts costs;
+    readCosts(drugs, targetDepartment(), stockDepartment(), costs);
+    const Dataset there = keyedRows(*FormDM->MainConnection, "KC_KCDTB", keys);
+    for (int i = 0; i < lines.count(); ++i) {
+        const Row line = lines.at(i);
+        const RowView stock = there.find({{"YPBM", line.value("YPBM")}, {"SCPH", line.value("SCPH")}});
+        if (line.number("SL") >= 0 || !stock || stock.number("KCSL") <= 0)
+            continue;
+        line.set("DJ", stock.value("CBJJ"));
+        if (const auto cost = costs.constFind(keyText({line.text("YPBM"), line.text("SCPH")}));
+            cost != costs.cend())
+            line.set("CBJJ", cost->value_or(stock.number("CBJJ")));
+        calculateAmount(line);
+    }
+    recalculateTotals();
 }
 
 void Transfer::reprice() {
@@ -352,6 +385,8 @@ void Transfer::checkHeader() {
     requireFilled(head(), "JBRBM", "库管员");
     if (staysInDepartment_) // transfers of earlier versions may hold a typed price
         reprice();
+    else
+        priceTakenBack();
 }
 
 // Of several faults the last one is reported.

@@ -53,7 +53,12 @@ private:
     void compareDepartments();
     void reprice();
     double priceOf(const RowView& line) const;
+    // By drug and batch, of what came from there; without a value when nothing was added to its cost.
+    using ReturnCosts = QHash<QString, std::optional<double>>;
+    static void readCosts(const QVariantList& drugs, const QString& here, const QString& there,
+                          ReturnCosts& costs);
     void readReturnCosts(const QVariantList& drugs);
+    void priceTakenBack();
     void renewReturnCosts(); // an unaudited transfer may get other prices
     void placeDrug(const RowView& drug, DrugEntry entry, const QString& batch, Asker& asker);
     void takeShare(const Row& line, const BatchShare& share);
@@ -63,9 +68,8 @@ private:
                   const std::function<void(const Row&, const RowView&)>& fill);
 
     bool staysInDepartment_ = false;
-    // By drug and batch, of what came from the target; without a value when nothing was added to its cost.
-    QHash<QString, std::optional<double>> returnCosts_;
-    QString level_; // a new transfer begins with the last one's
+    ReturnCosts returnCosts_; // from the target
+    QString level_;           // a new transfer begins with the last one's
     // Of the posting that is under way.
     bool booksTarget_ = false;
     QString target_;

@@ -991,6 +991,17 @@ TEST_P(Registers, WhatBelongsToAStoppedBatchIsOfferedWithIt) {
     };
     EXPECT_EQ(approve(saleStops), 4);
     EXPECT_EQ(asked, 2) << "what was left is named";
+
+    run->execute("update KC_KCDTB set ZT = 0");
+    run->execute("delete from GSP_TSTZD");
+    run->becomeEmployee("0042", {}, "'TSTZD2''TSTZD6'", "'01'");
+    QString told;
+    messageBoxHook = [&](const QString& text, QMessageBox::StandardButtons) {
+        told += text;
+        return QMessageBox::Yes;
+    };
+    EXPECT_EQ(approve(saleStops), 3);
+    EXPECT_TRUE(told.contains("请通知有权限的人员：\n分店：阿莫西林 B1")) << "who may not stop it there";
 }
 
 TEST_P(Registers, ARecallKnowsItsBatch) {

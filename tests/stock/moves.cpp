@@ -302,6 +302,29 @@ TEST_P(Moves, GoodsThatComeBackCostWhatTheyCostBefore) {
     EXPECT_EQ(again.lines.at(0).number("DJ"), 13) << "they aren't the branch's";
 }
 
+TEST_P(Moves, WhatANegativeQuantityTakesBackLeavesNoValueBehind) {
+    FormDM->TransferNeedsReceipt = false;
+    for (const QString level : {"成本价", "零售价"}) {
+        Transfer transfer, back;
+        sendSix(transfer);
+        transfer.enter("SYJG", level, asker);
+        ASSERT_EQ(audit(transfer), "");
+        run->execute("update KC_KCDTB set KCJE = KCJE + 8, CBJJ = (KCJE + 8) / KCSL where BMBM = '01' and "
+                     "SCPH = 'B2'");
+        back.startNew();
+        back.enter("DRBMBM", "02", asker);
+        for (const auto& [batch, quantity] : {std::pair("B1", "-4"), {"B2", "-2"}}) {
+            back.enterDrug("A1", DrugEntry::Scanned, asker);
+            type(back, back.lines.current(), "SCPH", batch);
+            type(back, back.lines.current(), "SL", quantity);
+        }
+        ASSERT_EQ(audit(back), "");
+        EXPECT_EQ(sum("KCJE", "BMBM = '02'"), 0) << level.toStdString();
+        EXPECT_EQ(sum("KCJE", "BMBM = '01'"), 48) << level.toStdString();
+        run->execute("update KC_KCDTB set KCJE = 30, CBJJ = 3 where BMBM = '01' and SCPH = 'B2'");
+    }
+}
+
 TEST_P(Moves, FreeBoxesMakeNoOthersFree) {
     FormDM->TransferNeedsReceipt = false;
     run->execute("insert into RKD_ZB (ID, RQ, SH) values ('R', ?, 'T')", {FormDM->BusinessDate});
