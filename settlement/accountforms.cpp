@@ -139,6 +139,7 @@ void AccountForm::beginEntry() {
 
 void AccountForm::renew() {
     DepartmentForm::renew();
+    offerAccounts();
     static_cast<AccountDocument&>(document()).renewAmortised();
 }
 

@@ -1231,6 +1231,7 @@ void DataGrid::mouseReleaseEvent(QMouseEvent* event) {
         return;
     const bool descending = sortField_ == field && !descending_;
     const bool isAtTop = currentPosition() == 0 && !chosenRow_; // nobody has chosen the first row
+    const int across = horizontalScrollBar()->value();
     rows_->sort(field, descending);
     sortField_ = field;
     descending_ = descending;
@@ -1240,6 +1241,7 @@ void DataGrid::mouseReleaseEvent(QMouseEvent* event) {
         if (moved)
             attempt(this, {}, moved);
     }
+    horizontalScrollBar()->setValue(across); // the title that was clicked stays in sight
 }
 
 void DataGrid::mouseDoubleClickEvent(QMouseEvent* event) {

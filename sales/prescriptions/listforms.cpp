@@ -133,8 +133,7 @@ protected:
         retrieve(number);
     }
 
-    virtual bool isWanted(const RowView&) const { return true; }
-    virtual bool isPreferred(const RowView&) const { return true; } // of those
+    virtual int rankOf(const RowView&) const { return 1; } // the highest is wanted first, 0 not at all
 
     void keyPressEvent(QKeyEvent* event) override { // what is typed on the list is looked for
         if (!isText(*event) || !grid_->hasFocus())
@@ -156,11 +155,12 @@ protected:
                 RowView shown = rows_.find({{"ID", number}});
                 if (!shown)
                     shown = rows_.find({{"ID", instead}});
-                for (const bool onlyPreferred : {true, false})
-                    for (int i = rows_.count() - 1; i >= 0 && !shown; --i)
-                        if (const RowView row = rows_.at(i);
-                            isWanted(row) && (!onlyPreferred || isPreferred(row)))
-                            shown = row;
+                const bool isAsked = bool(shown);
+                for (int i = rows_.count() - 1, highest = 0; i >= 0 && !isAsked; --i)
+                    if (const int rank = rankOf(rows_.at(i)); rank > highest) {
+                        highest = rank;
+                        shown = rows_.at(i);
+                    }
                 rows_.setCurrent(shown ? shown : last);
                 newestSeen_ = std::max(newestSeen_, last.moment("RQ"));
             }
@@ -274,8 +274,11 @@ public:
     QString chosen;
 
 private:
-    bool isWanted(const RowView& row) const override { return stateOf(row) == Passed && !row.flag("YY"); }
-    bool isPreferred(const RowView& row) const override { return row.text("BM") == customer_; }
+    // The customer's own, also one that serves again and again, before a stranger's.
+    int rankOf(const RowView& row) const override {
+        const bool isOwn = row.text("BM") == customer_, isUsed = row.flag("YY");
+        return stateOf(row) != Passed ? 0 : isOwn && !isUsed ? 3 : isOwn && row.flag("YJ") ? 2 : !isUsed;
+    }
 
     void showCurrent() override {
         PrescriptionList::showCurrent();

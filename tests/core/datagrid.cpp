@@ -9,6 +9,7 @@
 #include <QClipboard>
 #include <QComboBox>
 #include <QDialogButtonBox>
+#include <QScrollBar>
 #include <QSpinBox>
 #include <QTest>
 #include <QWidget>
@@ -573,6 +574,18 @@ TEST_F(Grid, TheMouseTicksPressesButtonsAndSorts) {
     type("9");
     EXPECT_TRUE(lines.at(1).flag("JG"));
     EXPECT_EQ(log.size(), 1) << "a read-only grid takes nothing";
+}
+
+TEST_F(Grid, TheTitleThatSortsStaysInSight) {
+    DataGrid wide(&lines, {{.field = "XH", .width = 400}, {.field = "YPBM", .width = 400}});
+    wide.resize(450, 200);
+    show(wide);
+    wide.horizontalScrollBar()->setValue(300);
+    const QPoint title = wide.titleRect("YPBM").center();
+    QTest::mouseClick(wide.viewport(), Qt::LeftButton, {}, title);
+    QTest::mouseClick(wide.viewport(), Qt::LeftButton, {}, title);
+    EXPECT_EQ(wide.titleRect("YPBM").center(), title);
+    EXPECT_EQ(lines.at(0).text("YPBM"), "A3");
 }
 
 TEST_F(Grid, EachUserKeepsHisOwnLayout) {

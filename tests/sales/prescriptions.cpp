@@ -933,6 +933,8 @@ TEST_P(Prescriptions, ThePickerBeginsOnTheCustomersOwn) {
     dialogHook = [&](QDialog& dialog) { press(dialog, "btChoice"); };
     EXPECT_EQ(ChoosePrescription(nullptr, "30001"), own);
     EXPECT_EQ(ChoosePrescription(nullptr, "30003"), others);
+    run->execute("update CFD_ZB set YY = 'T', YJ = 'T' where ID = ?", {own});
+    EXPECT_EQ(ChoosePrescription(nullptr, "30001"), own) << "a permanent one serves again";
 }
 
 TEST_P(Prescriptions, ThePickerStaysWithThePatientWhosePrescriptionWasEntered) {
