@@ -104,6 +104,26 @@ QStringList heldByPromotions(const QString& department, const QList<PriceChange>
     return names;
 }
 
+QStringList keptByDepartments(const QList<PriceChange>& changes) {
+    QVariantList codes;
+    for (const PriceChange& change : changes)
+        codes << change.drug;
+    QStringList kept;
+    for (const Listed& list : listed(*FormDM->MainConnection, codes)) {
+        Dataset own = FormDM->MainConnection->select("select P.*, B.MC as MC, Y.MC as YPMC from YP_Price P "
+                                                     "join BM_BM B on B.BM = P.BMBM join BM_YP Y "
+                                                     "on Y.BM = P.YPBM where P.YPBM in " +
+                                                         list.sql + " order by P.BMBM, P.YPBM",
+                                                     list.values, "YP_Price");
+        for (int i = 0; i < own.count(); ++i)
+            if (std::ranges::any_of(changes, [line = own.at(i)](const PriceChange& change) {
+                    return change.drug == line.text("YPBM") && line.number(change.price) != 0;
+                }))
+                kept << own.at(i).text("MC") + "：" + own.at(i).text("YPMC");
+    }
+    return kept;
+}
+
 void Concerned::add(const RowView& line, int position) {
     if (names.isEmpty())
         first = position;

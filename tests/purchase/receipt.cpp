@@ -8,11 +8,6 @@
 
 namespace {
 
-struct Listener : ScriptedAsker {
-    void inform(const QString& text) override { heard << text; }
-    QStringList heard;
-};
-
 struct Receipt : DocumentTest {
     // A receipt with one line, ready to be saved.
     void fill(GoodsReceipt& receipt, const QString& drug, const QString& batch, double quantity,
@@ -484,7 +479,7 @@ TEST_P(Receipt, MarkupsMakeSellingPricesButGiftsDoNot) {
     ASSERT_EQ(audit(typed), "");
     EXPECT_EQ(run->value("select LSJ from BM_YP where BM = 'A2'").toDouble(), 11);
 
-    Listener listener;
+    ScriptedAsker listener;
     run->execute("insert into YP_Price (BMBM, YPBM, LSJ) values ('01', 'A1', 12), ('02', 'A1', 13)");
     for (const auto& [price, told] : {std::pair(8.0, 0), {16.0, 1}}) {
         fill(receipt, "A1", "B1", 1, price);
@@ -499,7 +494,7 @@ TEST_P(Receipt, WhoeverTakesOneBackHearsWhichPricesStay) {
     fill(first, "A1", "B1", 1, 8);
     fill(wrong, "A1", "B2", 1, 3.1);
     ASSERT_EQ(audit(first) + audit(wrong), "");
-    Listener listener;
+    ScriptedAsker listener;
     ASSERT_TRUE(wrong.post(Posting::Unaudit, listener));
     ASSERT_EQ(listener.heard.size(), 1);
     EXPECT_TRUE(listener.heard[0].endsWith("请核对：\n\n阿莫西林胶囊")) << listener.heard[0].toStdString();

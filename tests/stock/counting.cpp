@@ -85,10 +85,7 @@ TEST_P(Counting, WhereElseABatchHasTheOldExpiryIsTold) {
                  "('02', '0201', '二店仓', 'A1', 'B1', 5), ('01', '0101', '中心仓', 'A2', 'B1', 9), "
                  "('02', '0201', '二店仓', 'A1', 'B2', 5), ('02', '0202', '旧仓', 'A1', 'B1', 0)");
     run->execute("update KC_KCDTB set YXQZ = '2030-01-01'");
-    struct : ScriptedAsker {
-        void inform(const QString& text) override { heard << text; }
-        QStringList heard;
-    } listener;
+    ScriptedAsker listener;
     Stocktaking count;
     count.startNew();
     count.generateFromBook({});

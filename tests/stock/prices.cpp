@@ -133,6 +133,12 @@ TEST_P(Prices, WhoeverAdjustsHearsWhereOtherPricesHold) {
     asker.questions.clear();
     EXPECT_TRUE(adjustment.post(Posting::Audit, asker));
     EXPECT_EQ(asker.questions, QStringList());
+    adjustment.startNew();
+    adjustment.enter("LX", "0", asker);
+    adjustment.enterScan("6901", asker);
+    type(adjustment, adjustment.lines.at(0), "LSJ", "16");
+    adjustment.ask(Posting::Audit, asker);
+    EXPECT_TRUE(asker.heard.join("").contains("：阿莫西林胶囊")) << "which has just got a price of its own";
 }
 
 TEST_P(Prices, APromotionHoldsToItsLastDay) {

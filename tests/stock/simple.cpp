@@ -112,10 +112,7 @@ TEST_P(SimpleStock, ExpiredBatchesAreListedWhole) {
     addStock("A2", "NONE", 3, 1);
     SimpleStockDocument loss(lossKind);
     open(loss);
-    struct : ScriptedAsker {
-        void inform(const QString& text) override { heard << text; }
-        QStringList heard;
-    } listener;
+    ScriptedAsker listener;
     for (int i = 0; i < 2; ++i) {
         loss.addExpiredBatches(listener);
         EXPECT_EQ(listener.heard.size(), i);

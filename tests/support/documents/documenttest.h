@@ -7,8 +7,9 @@
 struct ScriptedAsker : Asker {
     QString wanted;
     bool yes = true;
-    QStringList questions;
+    QStringList questions, heard;
 
+    void inform(const QString& text) override { heard << text; }
     bool confirm(const QString& question) override {
         questions << question;
         return yes;
