@@ -3,6 +3,7 @@
 #include "core/rules/context.h"
 #include "core/rules/rounding.h"
 #include "ledger/assets/depreciation.h"
+#include "ledger/books/balances.h"
 #include "ledger/books/vouchergenerator.h"
 #include "ledger/books/vouchers.h"
 #include "ledger/payroll/payrollmonth.h"
@@ -98,6 +99,16 @@ QStringList missingFromMonth(const Period& month) {
             .isValid())
         missing << "固定资产减少";
     return missing;
+}
+
+double profitOn(const QDate& day) {
+    const QString account = requiredAccount("本年利润").code().toLower();
+    const QDate first(day.year(), day.month(), 1);
+    const Opening before = openingAt(first);
+    Sides sum = before.yearStart.value(account);
+    sum += before.moved.value(account);
+    sum += movements(first, day.addDays(1), {}).value(account);
+    return sum.balance(false);
 }
 
 bool isClosed(const QDate& month) {

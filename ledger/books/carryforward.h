@@ -8,6 +8,8 @@ QStringList missingFromMonth(const Period& month);
 // Closes the month's profit and loss into 本年利润, one voucher for each type of accounts, and goes on to the
 // next month.
 void carryForward(const Period& month, const QString& word, const QString& summary);
+// What 本年利润 holds then.
+double profitOn(const QDate& day);
 bool isClosed(const QDate& month);
 // The first month before this day whose profit and loss still wait for that.
 std::optional<QDate> unclosedMonth(const QDate& day);

@@ -2,6 +2,7 @@
 
 #include "core/rules/accountingperiod.h"
 #include "core/rules/context.h"
+#include "core/rules/rounding.h"
 #include "core/ui/busy.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/fieldform.h"
@@ -82,22 +83,28 @@ void TFormZW_JZ::carry() {
         question += "\n\n还没有记帐：" + missing.join("、") + "。";
     if (!Confirm(this, question))
         return;
-    const QString yearEnd = QString("\n\n请登记一张%1的记帐凭证，将[本年利润]的余额转入[利润分配]。")
-                                .arg(month.to.toString(Qt::ISODate));
-    run(
-        "结转损益", [&] { carryForward(month, row.text("PZZ"), row.text("ZY")); },
-        month.to.month() == 12 ? yearEnd : QString());
+    run("结转损益", [&] {
+        carryForward(month, row.text("PZZ"), row.text("ZY"));
+        const double profit = month.to.month() == 12 ? profitOn(month.to) : 0;
+        return profit == 0 ? QString()
+                           : QString("\n\n请登记一张%1的记帐凭证，将[本年利润]的余额%2转入[利润分配]。")
+                                 .arg(month.to.toString(Qt::ISODate), FormatNumber(2, profit, true));
+    });
 }
 
 void TFormZW_JZ::undo() {
     if (!LacksRight(this, "JZSY") && Confirm(this, "您确信要取消上期结转损益吗?"))
-        run("取消上期损益结转", [&] { undoCarryForward(*month_); });
+        run("取消上期损益结转", [&] {
+            undoCarryForward(*month_);
+            return QString();
+        });
 }
 
-void TFormZW_JZ::run(const QString& name, const std::function<void()>& step, const QString& next) {
+void TFormZW_JZ::run(const QString& name, const std::function<QString()>& step) {
+    QString next;
     const bool done = attempt(this, name + "失败！", [&] {
         const WaitCursor wait;
-        step();
+        next = step();
     });
     showMonth();
     if (done)

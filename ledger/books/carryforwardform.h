@@ -17,7 +17,7 @@ private:
     void showMonth();
     void carry();
     void undo();
-    void run(const QString& name, const std::function<void()>& step, const QString& next = {});
+    void run(const QString& name, const std::function<QString()>& step); // answers what is left to do
 
     Dataset entered_;
     std::optional<Period> month_;

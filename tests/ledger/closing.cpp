@@ -71,9 +71,13 @@ TEST_P(MonthEnd, TheProfitIsCarriedForwardAndTakenBack) {
     }
     EXPECT_EQ(accountLedger({"5502", "BM", {"01"}}, january, LedgerDetail::Lines).at(0).number("YE"), 0)
         << "for each department, too";
+    EXPECT_EQ(profitOn(december.to), 320);
+    book(december.to, "3131", "3141", 320);
     undoCarryForward(january);
     EXPECT_EQ(lines("DJLX = 'JZ'"), QStringList());
     EXPECT_EQ(accountingPeriod(), december);
+    carryForward(december, "转", "结转");
+    EXPECT_EQ(profitOn(december.to), 0) << "it was distributed when the month was closed first";
 }
 
 TEST_P(MonthEnd, AMonthIsClosedOnlyOnceAndWholly) {
