@@ -132,8 +132,9 @@ QString ChooseReferenceDocument(QWidget* owner, const ReferenceRequest& request)
         const QString sql = QString("select %1 from %2 where ").arg(fields.join(", "), table->name);
         const bool isTyped = !search.text.isEmpty();
         const Condition wanted = isTyped ? filters->withNumber(search.text) : filters->condition();
-        const QString order =
-            isTyped ? " order by ID limit " + QString::number(pickerLimit) : " order by RQ, ID";
+        const QString order = isTyped           ? " order by ID limit " + QString::number(pickerLimit)
+                              : request.toServe ? " order by RQ desc, ID desc" // the older ones were served
+                                                : " order by RQ, ID";
         return database().select(sql + wanted.sql + order, wanted.values, table->name);
     };
 

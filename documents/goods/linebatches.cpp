@@ -84,8 +84,8 @@ Dataset LineBatches::of(const RowView& line, const Choice& choice) const {
         return batch.isEmpty() || row.text("SCPH").compare(batch, Qt::CaseInsensitive) == 0;
     };
     left.setFilter([isWanted, choice](const RowView& row) {
-        return isWanted(row) && row.number("KYSL") > 0 && !(choice.saleable && row.integer("ZT") == 1) &&
-               !((choice.saleable || choice.unexpired) && isExpired(row));
+        return isWanted(row) && row.number("KYSL") > 0 &&
+               !(choice.saleable && (row.integer("ZT") == 1 || isExpired(row)));
     });
     if (!left.isEmpty() || choice.mayLack)
         return left;

@@ -24,7 +24,6 @@ public:
     struct Choice {
         QString storehouse = {}; // empty: any of the department
         QString batch = {};      // empty: any
-        bool unexpired = false;
         bool saleable = false; // neither expired nor stopped
         bool ownOnly = false;  // without what is borrowed
         bool mayLack = false;  // none at all, rather than those that can't serve the line

@@ -239,7 +239,7 @@ void Transfer::placeDrug(const RowView& drug, DrugEntry entry, const QString& ba
     describe(line, drug);
     readReturnCosts({drug.value("BM")});
     const Dataset batches =
-        batches_.offered(line, {.storehouse = storehouse(), .batch = batch, .unexpired = true}, asker);
+        batches_.offered(line, {.storehouse = storehouse(), .batch = batch, .saleable = true}, asker);
     takeBatch(line, batches.isEmpty() ? RowView() : batches.at(0));
     if (line.isEmpty("HWBH"))
         line.set("HWBH", DefaultShelf(stockDepartment(), storehouse(), drug.text("BM"), line.text("SCPH")));
@@ -292,7 +292,7 @@ Document::Entry Transfer::enterCell(const Row& line, const QString& field, const
         return StorehouseDocument::enterCell(line, field, text, asker);
     requireDrug(line);
     const auto take = [this](const Row& target, const BatchShare& share) { takeShare(target, share); };
-    const LineBatches::Choice choice{.storehouse = storehouse(), .unexpired = true};
+    const LineBatches::Choice choice{.storehouse = storehouse(), .saleable = true};
     if (batches_.enterQuantity(line, text.toDouble(), choice, take))
         return line.value("SL");
     // A copied receipt had brought its own price, which a batch of several deliveries doesn't cost.
@@ -370,7 +370,7 @@ void Transfer::copyQuantities(const QString& table, const QString& number, Asker
     const Dataset wanted = FormDM->MainConnection->select( // from whatever batches
         "select YPBM, SL from " + table + " where ID = ? and SL > 0 order by XH", {number}, table);
     const auto take = [this](const Row& target, const BatchShare& share) { takeShare(target, share); };
-    const LineBatches::Choice choice{.storehouse = storehouse(), .unexpired = true};
+    const LineBatches::Choice choice{.storehouse = storehouse(), .saleable = true};
     addLines(notListed(lines, wanted, "YPBM", asker), asker, [&](const Row& line, const RowView& from) {
         batches_.spread(line, from.number("SL"), batches_.of(line, choice), take);
     });

@@ -68,9 +68,9 @@ TEST_P(Moves, GoodsForAShopWithItsOwnAccountSetAreAskedAbout) {
 
 TEST_P(Moves, ATransferCarriesPriceSupplierAndStop) {
     FormDM->TransferNeedsReceipt = false;
-    run->execute("update KC_KCDTB set ZT = 1 where SCPH = 'B1'");
     Transfer transfer;
     sendSix(transfer);
+    run->execute("update KC_KCDTB set ZT = 1 where SCPH = 'B1'");
     run->execute("insert into YP_HWBH (BMBM, CKBM, YPBM, HWBH) values ('02', ?, 'a1', 'H7')",
                  {transfer.head().text("DRCKBM")});
     ASSERT_EQ(audit(transfer), "");
@@ -186,6 +186,21 @@ TEST_P(Moves, WhatOneBatchGaveIsCorrectedWithoutTheOthers) {
     transfer.copyQuantities("DBD_MX", wanted.number(), asker);
     type(transfer, transfer.lines.at(0), "SL", "3");
     EXPECT_EQ(transfer.lines.sum("SL"), 3 + 2);
+}
+
+TEST_P(Moves, AStoppedBatchIsSentOnlyWhenItIsMeant) {
+    run->execute("update KC_KCDTB set ZT = 1 where SCPH = 'B1'");
+    Transfer transfer;
+    transfer.startNew();
+    transfer.enter("DRBMBM", "02", asker);
+    transfer.enterScan("6901", asker);
+    transfer.enterScan("+3", asker);
+    EXPECT_EQ(transfer.lines.at(0).text("SCPH"), "B2");
+    type(transfer, transfer.lines.at(0), "SCPH", "B1");
+    type(transfer, transfer.lines.at(0), "SL", "4");
+    EXPECT_EQ(transfer.lines.count(), 1);
+    EXPECT_EQ(transfer.lines.at(0).text("SCPH"), "B1");
+    EXPECT_EQ(audit(transfer), "");
 }
 
 TEST_P(Moves, ACorrectedExpiryDateGoesWithTheGoods) {
