@@ -6,6 +6,7 @@
 #include "core/rules/texts.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/forms.h"
+#include "core/ui/messages.h"
 #include "documents/dialogs/dialogs.h"
 #include "masterdata/lookup/importeddrug.h"
 #include "masterdata/lookup/lists.h"
@@ -295,7 +296,8 @@ void GoodsForm::importLines(const QString& typed) {
 }
 
 void GoodsForm::enterDiscount() {
-    if (!mayChange(document().head().column("ZDZK")))
+    const QString refusal = changeRefusal(document().head().column("ZDZK"));
+    if (WarnIf(this, !refusal.isEmpty(), refusal))
         return;
     const auto typed =
         InputValue(this, "整单折扣", "请输入整单折扣：", FormatNumber(2, document().head().number("ZDZK")));

@@ -144,7 +144,10 @@ Row PayrollMonth::appendLine() {
 void PayrollMonth::enterCode(const Row& line, const QString& code) {
     if (const RowView other = lines.find({{"BM", code}}); !code.isEmpty() && other && other != line)
         throw Failure("该编码已存在!");
-    if (const QString name = LookupName("BM_YG", code); !name.isEmpty())
+    const QString name = LookupName("BM_YG", code);
+    if (name.isEmpty() && !code.isEmpty())
+        throw Failure("没有编码为[" + code + "]的员工！");
+    if (!name.isEmpty())
         line.set("MC", name);
 }
 
