@@ -35,6 +35,16 @@ TFormXS_THD_POS::TFormXS_THD_POS(QWidget* parent)
     refresh();
 }
 
+// No list at the till shows it.
+bool TFormXS_THD_POS::mayDropDocument() {
+    const QString waiting = canEdit() && !goods().isNew() ? goods().number() : QString();
+    if (!CounterForm::mayDropDocument())
+        return false;
+    if (!waiting.isEmpty())
+        tell("退货单[" + waiting + "]还没有审核通过！");
+    return true;
+}
+
 QStringList TFormXS_THD_POS::pickDrugs() {
     return ChooseDrugs(this);
 }

@@ -10,6 +10,7 @@ public:
     explicit TFormXS_THD_POS(QWidget* parent);
 
 protected:
+    bool mayDropDocument() override;
     QStringList pickDrugs() override;
     void enterCodes(const Row& line) override;
 

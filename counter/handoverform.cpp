@@ -17,6 +17,7 @@
 #include "core/ui/windows.h"
 #include "counter/heldsales.h"
 #include "counter/shiftlists.h"
+#include "documents/lockedrows.h"
 #include "masterdata/lookup/lists.h"
 
 #include <QBoxLayout>
@@ -208,6 +209,9 @@ void TFormXS_JBD::handOver() {
     QString question;
     for (const QString& open : {unfinishedPayments(true), beingCorrected()})
         question += open.isEmpty() ? open : open + "！\n";
+    const Dataset next = keyedRows(*FormDM->MainConnection, "BM_YG", {{receiver}});
+    if (!next.isEmpty() && receiver != AdministratorCode && !mayHandOver(next.at(0).text("QX_CD")))
+        question += "[" + next.at(0).text("MC") + "]没有[前台交班]权，接班后不能再交班！\n";
     if (!Confirm(this, question + "您确信要交班吗？"))
         return;
     // What is open shows what this operator may see.

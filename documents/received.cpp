@@ -195,19 +195,23 @@ bool isReceived(Database& database, const QString& headerTable, const QString& n
         .isValid();
 }
 
+bool hasSentDocuments(Database& database, const QString& shop) {
+    const auto latestIn = [](const QString& table) {
+        return "select 1 from (select ID from " + table +
+               " where BMBM = ? and SH = 'T' order by RQ desc limit 20) L join JK_JSDJ J on J.DJID = L.ID "
+               "and "
+               "J.TableName in ('" +
+               table + "', '" + onceReceived(table) + "')";
+    };
+    return database.value(latestIn("XSD_ZB") + " union all " + latestIn("RKD_ZB"), {shop, shop}).isValid();
+}
+
 bool worksElsewhere(Database& database, const QString& shop) {
-    bool isKnown = false;
-    for (const QString table : {"XSD_ZB", "RKD_ZB"}) {
-        const QString last =
-            database
-                .value("select ID from " + table + " where BMBM = ? and SH = 'T' order by RQ desc limit 1",
-                       {shop})
-                .toString();
-        if (!last.isEmpty() && cameFromStore(database, table, last))
-            return true;
-        isKnown |= !last.isEmpty();
-    }
-    return FormDM->AccountSetType != 0 && !isKnown; // a store has only its own documents
+    if (FormDM->AccountSetType == 0)
+        return hasSentDocuments(database, shop);
+    const QString any = "select 1 from %1 where BMBM = ? and SH = 'T'";
+    return !database.value(any.arg("XSD_ZB") + " union all " + any.arg("RKD_ZB") + " limit 1", {shop, shop})
+                .isValid();
 }
 
 bool cameFromStore(Database& database, const QString& headerTable, const QString& number) {

@@ -50,7 +50,9 @@ void takeLateSettlements(Database& database, const QString& kind, const Row& hea
 // Whether another account set has audited it.
 bool isReceived(Database& database, const QString& headerTable, const QString& number);
 
-// Whether a shop has an account set of its own, where it hears of nothing that others enter for it here.
+// Whether a shop has an account set of its own, where it hears of nothing that others enter for it here: it
+// has sent its latest documents, or, seen from a store, is another shop that has none here.
+bool hasSentDocuments(Database& database, const QString& shop);
 bool worksElsewhere(Database& database, const QString& shop);
 
 // Whether it came from another account set, whoever has audited it since: there it may still be deleted.

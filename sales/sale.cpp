@@ -1182,6 +1182,7 @@ void Sale::checkLine(const RowView& line, SaveMode mode) {
 }
 
 void Sale::completeHeader() {
+    head().set("GD", options.atCounter ? "T" : "F");
     SalesDocument::completeHeader();
     noteContent();
 }
@@ -1306,6 +1307,7 @@ void Sale::book(const Booking& booking) {
         throw Failure("顾客可能已用手机或医保付款，请先在[前台销售]中提单核对！");
     for (int i = 0; !booking.isAudit() && i < settlement.count(); ++i)
         settlement.at(i).set("YJSJE", settlement.at(i).value("JSJE"));
+    head().set("GD", "F"); // whoever takes the audit back has it in the office
     keepHandedOver(booking);
     SalesDocument::book(booking);
     deliverSalesOrders(booking, sourcesOf("XDD"), lines);

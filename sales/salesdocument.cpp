@@ -324,13 +324,7 @@ void SalesDocument::checkHeader() {
 
 void SalesDocument::completeHeader() {
     FillDocumentSummary(kind.code + (options.atCounter ? "_POS" : ""), head(), summaryDetail(lines.at(0)));
-    head().set("GD", options.atCounter ? "T" : "F");
     checkSettlement();
-}
-
-void SalesDocument::book(const Booking& booking) {
-    head().set("GD", "F"); // whoever takes the audit back has it in the office
-    CustomerDocument::book(booking);
 }
 
 // Such money earns no points.

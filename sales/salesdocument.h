@@ -60,7 +60,6 @@ protected:
     bool customerWaits() const override { return options.atCounter; }
     void checkHeader() override;
     void completeHeader() override;
-    void book(const Booking& booking) override;
 
     // --- what sales and returns do differently
     virtual bool needsCard() const; // what was settled by card before a correction began needs it no more

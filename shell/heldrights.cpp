@@ -38,11 +38,7 @@ QStringList HeldRights::texts() const {
 }
 
 QString HeldRights::doubtAbout(const QStringList& texts) const {
-    const auto handsOver = [](const QString& menus) {
-        const QStringList keys = keysOf(menus);
-        return keys.contains("QT_JB") || keys.contains("XS_JBD") || menus.isEmpty();
-    };
-    if (table() != "BM_YG" || !handsOver(this->texts()[0]) || handsOver(texts[0]) ||
+    if (table() != "BM_YG" || !mayHandOver(this->texts()[0]) || mayHandOver(texts[0]) ||
         !hasMoneyToHandOver(code()))
         return {};
     return "[" + row_.at(0).text("MC") + "]还有没有交班的单据，取消[前台交班]权后不能再交班！您确信要保存吗？";

@@ -15,6 +15,7 @@
 #include "documents/received.h"
 #include "documents/rowsbykey.h"
 #include "masterdata/lookup/importeddrug.h"
+#include "masterdata/lookup/lists.h"
 #include "masterdata/lookup/supervision.h"
 
 static DrugSearch::By searchBy(DrugEntry entry) {
@@ -671,10 +672,23 @@ QString GoodsDocument::amended(Amends by) const {
     return by == Amends::Quantity ? goods.quantity : by == Amends::Price ? typedPrice() : QString();
 }
 
+// What a head office enters for a store that sends its documents is there twice once the store has entered
+// it, too.
+bool GoodsDocument::acceptsShop(Asker& asker) const {
+    Database& database = *FormDM->MainConnection;
+    return goods.isOpening || customerWaits() || FormDM->AccountSetType != 0 ||
+           !hasSentDocuments(database, stockDepartment()) ||
+           cameFromStore(database, header.table(), number()) || allStockMoves(Posting::Audit).isEmpty() ||
+           asker.confirm("[" + LookupName("BM_BM", stockDepartment()) +
+                         "]有自己的帐套，收不到本单；它自己录入后，这里将重复计算！\n您确信要审核通过吗？");
+}
+
 bool GoodsDocument::ask(Posting posting, Asker& asker) {
     // What came without a guard also goes without one.
     if (posting == Posting::Unaudit && isReceived(*FormDM->MainConnection, header.table(), number()))
         return true;
+    if (posting == Posting::Audit && !acceptsShop(asker))
+        return false;
     QList<StockQuestion> questions;
     try {
         requirePacks(*FormDM->MainConnection, posting, lines, codes, stockDepartment(), false);

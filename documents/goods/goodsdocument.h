@@ -41,6 +41,7 @@ public:
         bool postsUnmanaged = false; // also drugs that no stock is kept of move a stock row
         bool fromStock = false;      // batch, cost or price of its lines are those of the department
         bool anyBatch = false;       // a quantity counts as a whole, from whatever batches it was handed out
+        bool isOpening = false;      // a head office and its store enter it both
     };
 
     const Goods goods;
@@ -155,6 +156,7 @@ protected:
     virtual QList<StockMove> headerMoves() const { return {}; }
     virtual QList<StockMove> stockMoves(const RowView& /*line*/) const { return {}; }
     virtual QString actionName(Posting posting) const { return actionText(posting); } // in refusals
+    bool acceptsShop(Asker& asker) const;
     void goOnWithQuantityOf(const QString& drug); // which was declined, so that another is typed next
     QString amended(Amends by) const;             // the cell where a declined line goes on
 

@@ -9,7 +9,7 @@ OpeningStock::OpeningStock()
     : KeepingDate({.code = "QCKCD",
                    .lines = drugLines(),
                    .totals = {{"ZSL", "SL", "总数量"}, {"ZJE", "JE", "总金额"}}},
-                  {.codes = "QCKCD", .offersNewDrugs = true}) {}
+                  {.codes = "QCKCD", .offersNewDrugs = true, .isOpening = true}) {}
 
 void OpeningStock::fillNewHeader(const Row&) {
     setDepartment(OwningDeptCode(FormDM->UserDeptCode));

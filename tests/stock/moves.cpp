@@ -59,6 +59,11 @@ TEST_P(Moves, GoodsForAShopWithItsOwnAccountSetAreAskedAbout) {
     EXPECT_FALSE(isAsked());
     run->execute("insert into JK_JSDJ (TableName, DJID) values ('XSD_ZB', 'S1')");
     EXPECT_TRUE(isAsked()) << "the head office";
+    run->execute("update XSD_ZB set BMBM = '01'");
+    asker.questions.clear();
+    transfer.ask(Posting::Audit, asker);
+    EXPECT_TRUE(asker.questions.join("").contains("收不到本单")) << "of whose goods it disposes";
+    run->execute("update XSD_ZB set BMBM = '02'");
     run->execute("delete from JK_JSDJ");
     FormDM->AccountSetType = 1;
     EXPECT_FALSE(isAsked()) << "a store of two shops";
