@@ -78,7 +78,7 @@ protected:
     virtual bool isPricedByPromotion(const RowView&) const { return false; }
 
     void beginLine(const Row& line, const RowView& drug); // one of it, without batch and price
-    void priceLine(const Row& line) override;                   // as he paid last, when the user wants that
+    void priceLine(const Row& line) override;             // as he paid last, when the user wants that
     QDate priceDay() const override;
     bool followsCustomer(const RowView& line) const override;
     void requireCustomer() const;

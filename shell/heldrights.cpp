@@ -41,7 +41,8 @@ QString HeldRights::doubtAbout(const QStringList& texts) const {
     if (table() != "BM_YG" || !mayHandOver(this->texts()[0]) || mayHandOver(texts[0]) ||
         !hasMoneyToHandOver(code()))
         return {};
-    return "[" + row_.at(0).text("MC") + "]还有没有交班的单据，取消[前台交班]权后不能再交班！您确信要保存吗？";
+    return "[" + row_.at(0).text("MC") +
+           "]还有没有交班的单据，取消[前台交班]权后不能再交班！您确信要保存吗？";
 }
 
 void HeldRights::save(const QStringList& texts) {

@@ -11,7 +11,7 @@ struct AccountSet {
     QString file; // within the data folder
     ServerAddress server;
     bool passwordLost = false; // the server's: the key that sealed it is gone
-    QString title = name;      // names the database, too, when another set, such as a copy, is called the same
+    QString title = name; // names the database, too, when another set, such as a copy, is called the same
 
     std::unique_ptr<Database> connect() const;
 };

@@ -24,9 +24,9 @@ public:
     struct Choice {
         QString storehouse = {}; // empty: any of the department
         QString batch = {};      // empty: any
-        bool saleable = false; // neither expired nor stopped
-        bool ownOnly = false;  // without what is borrowed
-        bool mayLack = false;  // none at all, rather than those that can't serve the line
+        bool saleable = false;   // neither expired nor stopped
+        bool ownOnly = false;    // without what is borrowed
+        bool mayLack = false;    // none at all, rather than those that can't serve the line
     };
 
     explicit LineBatches(GoodsDocument& document);

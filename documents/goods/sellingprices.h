@@ -29,7 +29,8 @@ QList<PriceChange> changedPrices(const Dataset& lines);
 // The names of drugs that are sold at another price until a promotion ends: it holds all of a drug's prices,
 // also those that it hasn't lowered.
 QStringList heldByPromotions(const QString& department, const QList<PriceChange>& changes);
-// "东湖店：板蓝根颗粒" for each department with a price of its own, which a change of the drug's leaves alone.
+// "东湖店：板蓝根颗粒" for each department with a price of its own, which a change of the drug's leaves
+// alone.
 QStringList keptByDepartments(const QList<PriceChange>& changes);
 
 // The lines that a question is about, by the names of their drugs, which two strengths may share.
