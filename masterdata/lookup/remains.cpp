@@ -40,6 +40,10 @@ QString balancesOf(const QString& partner) {
         if (!found.isEmpty() && found.at(0).number(balance) != 0)
             left << QString(found.column(balance).caption).remove('|') +
                         ShortestNumber(found.at(0).number(balance));
+    if (partner == FormDM->DefaultCustomerCode)
+        left << "[默认客户]的设置";
+    if (partner == FormDM->DefaultSupplierCode)
+        left << "[默认供货商]的设置";
     return left.join("、");
 }
 

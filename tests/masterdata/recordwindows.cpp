@@ -119,6 +119,7 @@ TEST_P(Records, WhoDisablesAShopIsToldWhoWorksThere) {
                  "('0101', '乙', '02', 'F')");
     run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL) values ('02', '0201', '1', 'B1', 6)");
     EXPECT_EQ(whatIsLeft("BM_BM", "02"), "1个批次的库存、1名在用的员工");
+    EXPECT_EQ(whatIsLeft("BM_WLDW", FormDM->DefaultCustomerCode), "[默认客户]的设置");
 }
 
 TEST_P(Records, ADrugBelongsToTheClassOfItsCategoryUntilAnotherIsChosen) {
