@@ -483,5 +483,9 @@ bool GoodsReceipt::ask(Posting posting, Asker& asker) {
     if (!kept.isEmpty())
         asker.inform("以下药品的售价按加价率更新，但有部门另定了售价，这些部门的售价不变：\n\n" +
                      kept.join("、"));
+    const QStringList apart =
+        pricedDepartment().isEmpty() ? keptByDepartments(typedPrices()) : QStringList();
+    if (!apart.isEmpty())
+        asker.inform("以下部门另定了售价，它们的售价不变：\n\n" + apart.join("\n"));
     return true;
 }

@@ -35,10 +35,11 @@ void Sale::takeCustomerOf(const QString& order, Asker& asker) {
         if (!enterPartner(customer, false, asker))
             throw Failure("已取消！");
         // Reserved where it was ordered, whatever shop deals with him by now.
-        const QString shop = found.at(0).text("BMBM");
-        if ((shop == department() || setDepartment(shop)) && choosesHandler())
-            setHandler(found.at(0).text("JBRBM")); // who took the order, not the customer's liaison
+        if (const QString shop = found.at(0).text("BMBM"); shop != department())
+            setDepartment(shop);
     }
+    if (!hasLines() && department() == found.at(0).text("BMBM") && choosesHandler())
+        setHandler(found.at(0).text("JBRBM")); // who took the order, not the customer's liaison
     // Whoever delivers it needn't be allowed to choose.
     if (const QString type = found.at(0).text("LX"); !hasLines() && type != head().text("LX")) {
         const QScopedValueRollback usual(options.type);

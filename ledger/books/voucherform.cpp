@@ -34,7 +34,8 @@ DocumentLayout layoutOfVouchers(bool inDialog) {
                          .width = 130,
                          .editable = true,
                          .button = CellButton::WhenCurrent,
-                         .asksWhenLeft = true},
+                         .asksWhenLeft = true,
+                         .takesSame = true}, // which asks for its department once more
                         {.field = "KMQC", .width = 300},
                         {.field = "JFJE", .width = 120, .editable = true},
                         {.field = "DFJE", .width = 120, .editable = true}},

@@ -119,6 +119,7 @@ private:
     QLayout* makeBottom() {
         message_ = new QLabel("请打开要导入的文件");
         message_->setObjectName("Label_Message");
+        message_->setWordWrap(true);
         auto* row = new QHBoxLayout;
         row->addWidget(message_, 1);
         import_ = addButton(row, "btImport", "导入[&I]",
@@ -179,11 +180,11 @@ private:
         for (int i = 0; i < fields_.size(); ++i)
             mapping_.at(i).set("LM", chosen[i]);
         grid_->changeColumn("LM", [&](GridColumn& column) { column.choices = choices; });
-        showExample();
         const int hidden = sheets_.at(sheet_->value().toInt()).hidden;
-        message_->setText(
+        content_ =
             QString("共%1行数据").arg(std::max<qsizetype>(0, sheet().size() - titleRow_->value() - hidden)) +
-            (hidden > 0 ? QString("，另有%1行被隐藏，不导入").arg(hidden) : QString()));
+            (hidden > 0 ? QString("，另有%1行被隐藏，不导入").arg(hidden) : QString());
+        showExample();
         import_->setEnabled(true);
     }
 
@@ -196,6 +197,11 @@ private:
         const QVariantList first = sheets_.isEmpty() ? QVariantList() : sheet().value(titleRow_->value());
         for (int i = 0; i < mapping_.count(); ++i)
             mapping_.at(i).set("YL", cellText(first.value(columnOf(i))));
+        QStringList left; // what has a title is meant to be imported
+        for (int i = 0; i < columns_.size(); ++i)
+            if (columns_[i] != columnLetter(i) && !mapping_.find({{"LM", columns_[i]}}))
+                left << columns_[i];
+        message_->setText(content_ + (left.isEmpty() ? QString() : "，不导入的列：" + left.join("、")));
     }
 
     void import() {
@@ -315,6 +321,7 @@ private:
     DataGrid* grid_;
     DataGrid* refusals_;
     QLabel* message_;
+    QString content_; // of the sheet
     QPushButton* import_;
     QPushButton* keep_;
     QPushButton* close_;

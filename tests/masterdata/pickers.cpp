@@ -312,16 +312,18 @@ TEST_P(Dialogs, ClearedConditionsAskForNothing) {
 
 // Whoever cancels an import may begin it again.
 TEST_P(Dialogs, ACancelledImportLeavesNothingBehind) {
-    Dataset sheet({{"BM", FieldType::Text, 20}}), rows = Dataset::ofTable("BM_YP");
+    Dataset sheet({{"BM", FieldType::Text, 20}, {"YS", FieldType::Text, 20}}),
+        rows = Dataset::ofTable("BM_YP");
     for (const char* code : {"A1", "A2"})
         sheet.append().set("BM", code);
     const QTemporaryDir folder;
     const QString file = folder.filePath("drugs.xlsx");
-    TCovExcel{sheet, {{"BM", "编码"}}, file, {}}.Export();
+    TCovExcel{sheet, {{"BM", "编码"}, {"YS", "颜色"}}, file, {}}.Export();
     dialogHook = [&](QDialog& dialog) {
         auto* name = dialog.findChild<QLineEdit*>("Edit_File");
         name->setText(file);
         QTest::keyClick(name, Qt::Key_Return);
+        EXPECT_TRUE(dialog.findChild<QLabel*>("Label_Message")->text().endsWith("不导入的列：颜色"));
         for (int tries = 0; tries < 2; ++tries)
             dialog.findChild<QPushButton*>("btImport")->click();
     };

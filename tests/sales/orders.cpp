@@ -318,6 +318,10 @@ TEST_P(Orders, WhoTookTheOrderHasItsDeliveryToo) {
     sale.startNew();
     sale.copyLines("XDD", order.number(), asker);
     EXPECT_EQ(sale.head().text("JBRBM") + sale.head().text("JBRMC"), "0007王五");
+    sale.startNew();
+    sale.enterPartner("20001", false, asker);
+    sale.copyLines("XDD", order.number(), asker);
+    EXPECT_EQ(sale.head().text("JBRBM"), "0007") << "whatever was entered first";
 }
 
 TEST_P(Orders, SeveralDosesAreFoundInWhateverShopDeliversThem) {
