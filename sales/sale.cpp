@@ -1179,6 +1179,32 @@ void Sale::checkLine(const RowView& line, SaveMode mode) {
         throw missingInLine(line, "XS", "数量");
     if (inStock && line.isEmpty("CKBM"))
         throw missingInLine(line, "CKBM", "仓库");
+    if (mode == SaveMode::BeforeAudit && !mayChange(line.column("DJ")) && !wasBooked(line))
+        requireAgreedQuantity(line);
+}
+
+// What was agreed for an order is no price for more than that, unless he may change prices himself.
+void Sale::requireAgreedQuantity(const RowView& line) {
+    const Dataset ordered = orderedLine(line);
+    if (ordered.isEmpty())
+        return;
+    double sold = 0;
+    for (int i = 0; i < lines.count(); ++i) // of several batches
+        if (lines.at(i).value("LYID") == line.value("LYID") &&
+            lines.at(i).value("LYXH") == line.value("LYXH"))
+            sold += lines.at(i).number("SL");
+    const double open = ordered.at(0).number("WFSL");
+    if (snapped(sold - open) <= 0)
+        return;
+    Dataset usual = Dataset::ofTable(lines.table());
+    const Row own = usual.append();
+    own.copyFrom(line);
+    own.set("ZP", "F");
+    priceLine(own);
+    if (line.number("DJ") < own.number("DJ"))
+        throw CheckFailure(QString("[%1]的价格只用于订货单中未交的%2%3，超出的数量请另加一行！")
+                               .arg(line.text("YPMC"), ShortestNumber(open), line.text("JLDW")),
+                           "XS", lines.positionOf(line));
 }
 
 void Sale::completeHeader() {

@@ -75,6 +75,7 @@ protected:
     bool needsCard() const override;
 
     void checkHeader() override;
+    void requireAgreedQuantity(const RowView& line);
     void completeHeader() override;
     void checkLine(const RowView& line, SaveMode mode) override;
     QString actionName(Posting posting) const override;

@@ -324,6 +324,22 @@ TEST_P(Orders, WhoTookTheOrderHasItsDeliveryToo) {
     EXPECT_EQ(sale.head().text("JBRBM"), "0007") << "whatever was entered first";
 }
 
+TEST_P(Orders, WhatWasAgreedForAnOrderIsNoPriceForMore) {
+    run->execute("update BM_YP set LSJ = 9 where BM = 'A2'");
+    SalesOrder order;
+    fill(order, {1});
+    type(order, order.lines.at(0), "DJ", "7");
+    ASSERT_EQ(audit(order), "");
+    run->becomeEmployee("0042", "'XS_XSD'", "'XSD1''XSD2''XSD3''XSD6'", "'01'"); // who may not change prices
+    Sale sale;
+    sale.startNew();
+    sale.copyLines("XDD", order.number(), asker);
+    type(sale, sale.lines.at(0), "XS", "4");
+    EXPECT_TRUE(audit(sale).contains("只用于订货单中未交的1"));
+    type(sale, sale.lines.at(0), "XS", "1");
+    EXPECT_EQ(audit(sale), "");
+}
+
 TEST_P(Orders, SeveralDosesAreFoundInWhateverShopDeliversThem) {
     run->execute("insert into BM_BM (BM, MC, FL) values ('02', '分店', '*')");
     run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL, KYSL, KCJE, CBJJ) values "
