@@ -54,6 +54,9 @@ QStringList receiveStore(const StoreFile& from, const BusinessRequest& request, 
         return {who + refusal};
     }
     watch.log("接收<<" + name + ">>数据开始==========");
+    if (const QDateTime last = newestData(store.text("BM"));
+        last.isValid() && std::abs(file->exported().secsTo(last)) <= 1)
+        watch.log("该文件以前接收过，请核对是否为最新导出的！");
     QStringList failures = sendBusiness(file->database(), *FormDM->MainConnection, request, watch);
     failures += leftOut(file->database(), *FormDM->MainConnection, request.tables);
     setNewestData(store.text("BM"), file->exported());
