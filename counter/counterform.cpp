@@ -9,6 +9,7 @@
 #include "core/ui/forms.h"
 #include "core/ui/messages.h"
 #include "counter/titleband.h"
+#include "documents/received.h"
 #include "masterdata/lookup/importeddrug.h"
 #include "masterdata/lookup/lists.h"
 #include "masterdata/lookup/search.h"
@@ -227,6 +228,11 @@ void CounterForm::begin(const QString& number) {
         startNext();
     else
         showDocument(number);
+    attempt(this, {}, [this] { // not at each sale
+        const QString shop = sales().isOpen() ? sales().stockDepartment() : QString();
+        WarnIf(this, hasSentDocuments(*FormDM->MainConnection, shop),
+               "[" + LookupName("BM_BM", shop) + "]有自己的帐套，收不到这里的单据；请选择货品所在的[部门]！");
+    });
 }
 
 bool CounterForm::mayDropDocument() {

@@ -676,8 +676,7 @@ QString GoodsDocument::amended(Amends by) const {
 // it, too.
 bool GoodsDocument::acceptsShop(Asker& asker) const {
     Database& database = *FormDM->MainConnection;
-    return goods.isOpening || customerWaits() || FormDM->AccountSetType != 0 ||
-           !hasSentDocuments(database, stockDepartment()) ||
+    return goods.isOpening || customerWaits() || !hasSentDocuments(database, stockDepartment()) ||
            cameFromStore(database, header.table(), number()) || allStockMoves(Posting::Audit).isEmpty() ||
            asker.confirm("[" + LookupName("BM_BM", stockDepartment()) +
                          "]有自己的帐套，收不到本单；它自己录入后，这里将重复计算！\n您确信要审核通过吗？");

@@ -78,6 +78,14 @@ TEST_P(Counter, CustomersAreServedOneAfterTheOtherWithTheKeyboardAlone) {
     EXPECT_EQ(text("DBEdit_YS"), "12.00");
 }
 
+TEST_P(Counter, WhoSellsForAStoreThatSendsItsDocumentsIsToldWhenTheTillOpens) {
+    EXPECT_EQ(lastSaid(), "");
+    run->execute("insert into XSD_ZB (ID, BMBM, RQ, SH) values ('S1', '01', '2026-01-01', 'T')");
+    run->execute("insert into JK_JSDJ (TableName, DJID) values ('XSD_ZB', 'S1')");
+    form->begin({});
+    EXPECT_TRUE(lastSaid().contains("有自己的帐套"));
+}
+
 TEST_P(Counter, ADrugTypedAfterALineWasDeletedReplacesNoOther) {
     enter("6901");
     enter("6903");
