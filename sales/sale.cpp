@@ -1201,7 +1201,7 @@ void Sale::requireAgreedQuantity(const RowView& line) {
     own.copyFrom(line);
     own.set("ZP", "F");
     priceLine(own);
-    if (line.number("DJ") < own.number("DJ"))
+    if (line.flag("ZP") || line.number("DJ") < own.number("DJ"))
         throw CheckFailure(QString("[%1]的价格只用于订货单中未交的%2%3，超出的数量请另加一行！")
                                .arg(line.text("YPMC"), ShortestNumber(open), line.text("JLDW")),
                            "XS", lines.positionOf(line));

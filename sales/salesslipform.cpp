@@ -80,7 +80,8 @@ QString TFormXS_XSD::refund(bool isDeleted) {
 }
 
 void TFormXS_XSD::audited() {
-    if (const QString back = refund(false).trimmed(); !back.isEmpty())
+    // What a shift has handed over stays as it was.
+    if (const QString back = refund(false).trimmed(); !back.isEmpty() && sale().head().isEmpty("ID_JBD"))
         MsgBox(this, back);
     SendConsumeNotice(this, sale().head(), sale().memberCard);
 }

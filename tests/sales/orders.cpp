@@ -326,18 +326,25 @@ TEST_P(Orders, WhoTookTheOrderHasItsDeliveryToo) {
 
 TEST_P(Orders, WhatWasAgreedForAnOrderIsNoPriceForMore) {
     run->execute("update BM_YP set LSJ = 9 where BM = 'A2'");
-    SalesOrder order;
-    fill(order, {1});
-    type(order, order.lines.at(0), "DJ", "7");
-    ASSERT_EQ(audit(order), "");
+    const std::pair<const char*, const char*> terms[] = {{"DJ", "7"}, {"ZP", "T"}, {"DJ", "9"}};
+    SalesOrder orders[3];
+    for (int i = 0; i < 3; ++i) {
+        fill(orders[i], {1});
+        type(orders[i], orders[i].lines.at(0), terms[i].first, terms[i].second);
+        ASSERT_EQ(audit(orders[i]), "");
+    }
     run->becomeEmployee("0042", "'XS_XSD'", "'XSD1''XSD2''XSD3''XSD6'", "'01'"); // who may not change prices
-    Sale sale;
-    sale.startNew();
-    sale.copyLines("XDD", order.number(), asker);
-    type(sale, sale.lines.at(0), "XS", "4");
-    EXPECT_TRUE(audit(sale).contains("只用于订货单中未交的1"));
-    type(sale, sale.lines.at(0), "XS", "1");
-    EXPECT_EQ(audit(sale), "");
+    for (const SalesOrder& order : orders) {
+        const bool isUsual = &order == &orders[2];
+        Sale sale;
+        sale.startNew();
+        sale.copyLines("XDD", order.number(), asker);
+        type(sale, sale.lines.at(0), "XS", "2");
+        EXPECT_EQ(audit(sale).contains("只用于订货单中未交的1"), !isUsual);
+        if (!isUsual)
+            type(sale, sale.lines.at(0), "XS", "1");
+        EXPECT_EQ(isUsual ? "" : audit(sale), "");
+    }
 }
 
 TEST_P(Orders, SeveralDosesAreFoundInWhateverShopDeliversThem) {
