@@ -58,7 +58,8 @@ void Voucher::fillNewLine(const Row& line) {
 Document::Entry Voucher::enterCell(const Row& line, const QString& field, const QString& text, Asker& asker) {
     if (field == "ZY")
         return enterSummary(text, asker);
-    if (field != "KMBM")
+    const bool hasItem = text == line.text("KMBM") && accountOf(line) != text;
+    if (field != "KMBM" || hasItem)
         return text;
     const std::optional<Account> account = enterAccount(text, asker);
     if (!account)

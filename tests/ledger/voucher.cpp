@@ -70,6 +70,8 @@ TEST_P(Vouchers, AnItemIsOneMoreLevelOfItsAccount) {
               "113171131113177");
     EXPECT_EQ(line.text("KMQC"), "应收账款 - 某某(7)");
     asker.account = "2171,2171001";
+    EXPECT_TRUE(voucher.enter(line, "KMBM", "11317", asker));
+    EXPECT_EQ(line.text("KMBM"), "11317") << "typed as it stands there";
     line = add(voucher, "217", 0, 5);
     EXPECT_EQ(line.text("KMBM"), "2171001") << "no such code: picked";
     asker.account.clear();
