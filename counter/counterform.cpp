@@ -224,10 +224,9 @@ QCheckBox* CounterForm::addChoice(const QString& text, const QString& name, cons
 // --- which document
 
 void CounterForm::begin(const QString& number) {
-    if (number.isEmpty())
-        startNext();
-    else
-        showDocument(number);
+    if (!number.isEmpty())
+        return showDocument(number);
+    startNext();
     attempt(this, {}, [this] { // not at each sale
         const QString shop = sales().isOpen() ? sales().stockDepartment() : QString();
         WarnIf(this, hasSentDocuments(*FormDM->MainConnection, shop),
