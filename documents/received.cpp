@@ -197,11 +197,10 @@ bool isReceived(Database& database, const QString& headerTable, const QString& n
 
 bool hasSentDocuments(Database& database, const QString& shop) {
     const auto latestIn = [](const QString& table) {
-        return "select 1 from (select ID from " + table +
-               " where BMBM = ? and SH = 'T' order by RQ desc limit 20) L join JK_JSDJ J on J.DJID = L.ID "
-               "and "
-               "J.TableName in ('" +
-               table + "', '" + onceReceived(table) + "')";
+        return QString("select 1 from (select ID from %1 where BMBM = ? and SH = 'T' order by RQ desc limit "
+                       "20) L "
+                       "join JK_JSDJ J on J.DJID = L.ID and J.TableName in ('%1', '%2')")
+            .arg(table, onceReceived(table));
     };
     return database.value(latestIn("XSD_ZB") + " union all " + latestIn("RKD_ZB"), {shop, shop}).isValid();
 }

@@ -300,17 +300,16 @@ QStringList GoodsReceipt::drugsWithOwnPrices() const {
         if (const Row drug = byCode.value(keyText({lines.at(i).text("YPBM")}));
             drug && !since.contains(drug.text("BM")))
             learnPrice(drug, lines.at(i));
-    const Dataset own = FormDM->MainConnection->select("select * from YP_Price", {}, "YP_Price");
+    QList<PriceChange> changes;
+    for (int i = 0; i < drugs.count(); ++i)
+        for (const RowView drug = drugs.at(i); const QString& price : sellingPrices)
+            if (drug.value(price) != drug.stored(price))
+                changes << PriceChange{-1, drug.text("BM"), price, drug.stored(price).toDouble(),
+                                       drug.number(price)};
     QStringList names;
-    for (int i = 0; i < own.count(); ++i) {
-        const Row drug = byCode.value(keyText({own.at(i).text("YPBM")}));
-        const auto isKept = [&](const auto& markup) {
-            return own.at(i).number(markup.second) != 0 &&
-                   drug.value(markup.second) != drug.stored(markup.second);
-        };
-        if (drug && std::ranges::any_of(markups, isKept) && !names.contains(drug.text("MC")))
-            names << drug.text("MC");
-    }
+    for (const auto& [department, drug] : keptByDepartments(changes))
+        names << drug;
+    names.removeDuplicates();
     return names;
 }
 
@@ -483,9 +482,7 @@ bool GoodsReceipt::ask(Posting posting, Asker& asker) {
     if (!kept.isEmpty())
         asker.inform("以下药品的售价按加价率更新，但有部门另定了售价，这些部门的售价不变：\n\n" +
                      kept.join("、"));
-    const QStringList apart =
-        pricedDepartment().isEmpty() ? keptByDepartments(typedPrices()) : QStringList();
-    if (!apart.isEmpty())
-        asker.inform("以下部门另定了售价，它们的售价不变：\n\n" + apart.join("\n"));
+    if (pricedDepartment().isEmpty())
+        tellKeptPrices(typedPrices(), asker);
     return true;
 }

@@ -1,7 +1,6 @@
 #include "core/rules/names.h"
 
 #include "core/rules/context.h"
-#include "core/rules/rights.h"
 
 static QStringList namesOf(const QString& employee) {
     const Dataset found = FormDM->MainConnection->select(
@@ -37,10 +36,6 @@ bool hasMoneyToHandOver(const QString& employee) {
                 .isValid())
             return true;
     return false;
-}
-
-bool mayHandOver(const QString& menuRights) {
-    return menuRights.isEmpty() || holdsRight(menuRights, "QT_JB") || holdsRight(menuRights, "XS_JBD");
 }
 
 static QString keyOf(const QString& name, const QString& code) {

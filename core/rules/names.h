@@ -9,7 +9,6 @@ bool isOwnName(const QString& name);
 // The documents ("Z") whose money he took or paid out, also when somebody else has corrected them.
 Condition takenBy(const QString& employee);
 bool hasMoneyToHandOver(const QString& employee);
-bool mayHandOver(const QString& menuRights);
 
 // What the records of a table are called today, for sums over documents of different times. A name that the
 // record never had stays: many are sold to under the code of passers-by.

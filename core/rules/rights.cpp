@@ -9,6 +9,10 @@ bool holdsRight(const QString& rights, const QString& key) {
     return rights.contains("'" + key + "'");
 }
 
+bool mayHandOver(const QString& menuRights) {
+    return menuRights.isEmpty() || holdsRight(menuRights, "QT_JB") || holdsRight(menuRights, "XS_JBD");
+}
+
 QString menuRefusal(const QString& key, const QString& title) {
     if (FormDM->IsAdministrator() || FormDM->MenuRights.isEmpty() || holdsRight(FormDM->MenuRights, key))
         return {};

@@ -5,6 +5,7 @@ class Dataset;
 
 // Keys stand in single quotes in the user's rights: 'QT_XS' is not found in a text that holds only 'QT_XSMX'.
 bool holdsRight(const QString& rights, const QString& key);
+bool mayHandOver(const QString& menuRights); // a shift, at the till or in the office
 
 // The user's other rights, as "SEE_CB". Runs no query, so that grids and searches can ask each time.
 bool hasOtherRight(const QString& key);

@@ -117,7 +117,8 @@ static bool isWindowOpen(const QWidget* box) {
 }
 
 bool isLeaving(const QWidget* box, const QFocusEvent& event) {
-    if (QApplication::activePopupWidget()) // a list that is opened by a key takes the focus for no reason
+    if (QApplication::activePopupWidget()) // a list that a key opens takes the focus for no reason that it
+                                           // names
         return false;
     return isWindowOpen(box) && event.reason() != Qt::PopupFocusReason &&
            event.reason() != Qt::ActiveWindowFocusReason && event.reason() != Qt::MenuBarFocusReason;

@@ -2,6 +2,7 @@
 
 #include "core/data/groupupdate.h"
 #include "core/rules/context.h"
+#include "documents/asker.h"
 #include "documents/booking.h"
 #include "documents/rowsbykey.h"
 #include "masterdata/lookup/prices.h"
@@ -104,24 +105,38 @@ QStringList heldByPromotions(const QString& department, const QList<PriceChange>
     return names;
 }
 
-QStringList keptByDepartments(const QList<PriceChange>& changes) {
+QList<std::pair<QString, QString>> keptByDepartments(const QList<PriceChange>& changes) {
     QVariantList codes;
-    for (const PriceChange& change : changes)
+    QSet<QString> changed;
+    for (const PriceChange& change : changes) {
         codes << change.drug;
-    QStringList kept;
+        changed << keyText({change.drug, change.price});
+    }
+    QList<std::pair<QString, QString>> kept;
     for (const Listed& list : listed(*FormDM->MainConnection, codes)) {
-        Dataset own = FormDM->MainConnection->select("select P.*, B.MC as MC, Y.MC as YPMC from YP_Price P "
-                                                     "join BM_BM B on B.BM = P.BMBM join BM_YP Y "
-                                                     "on Y.BM = P.YPBM where P.YPBM in " +
-                                                         list.sql + " order by P.BMBM, P.YPBM",
-                                                     list.values, "YP_Price");
-        for (int i = 0; i < own.count(); ++i)
-            if (std::ranges::any_of(changes, [line = own.at(i)](const PriceChange& change) {
-                    return change.drug == line.text("YPBM") && line.number(change.price) != 0;
+        const Dataset prices =
+            FormDM->MainConnection->select("select P.*, B.MC as MC, Y.MC as YPMC from YP_Price P join BM_BM "
+                                           "B on B.BM = P.BMBM join BM_YP Y on "
+                                           "Y.BM = P.YPBM where P.YPBM in " +
+                                               list.sql + " order by P.BMBM, P.YPBM",
+                                           list.values, "YP_Price");
+        for (int i = 0; i < prices.count(); ++i) {
+            const RowView own = prices.at(i);
+            if (std::ranges::any_of(sellingPrices, [&](const QString& price) {
+                    return own.number(price) != 0 && changed.contains(keyText({own.value("YPBM"), price}));
                 }))
-                kept << own.at(i).text("MC") + "：" + own.at(i).text("YPMC");
+                kept.emplaceBack(own.text("MC"), own.text("YPMC"));
+        }
     }
     return kept;
+}
+
+void tellKeptPrices(const QList<PriceChange>& changes, Asker& asker) {
+    QStringList names;
+    for (const auto& [department, drug] : keptByDepartments(changes))
+        names << department + "：" + drug;
+    if (!names.isEmpty())
+        asker.inform("以下部门另定了售价，它们的售价不变：\n\n" + names.join("\n"));
 }
 
 void Concerned::add(const RowView& line, int position) {

@@ -2,6 +2,8 @@
 #include "core/data/database.h"
 #include "documents/goods/stockposting.h"
 
+class Asker;
+
 extern const QStringList sellingPrices; // columns of BM_YP and YP_Price
 
 // By option, the audit of a receipt makes selling prices of the purchase price: of a drug's markup the price.
@@ -29,9 +31,10 @@ QList<PriceChange> changedPrices(const Dataset& lines);
 // The names of drugs that are sold at another price until a promotion ends: it holds all of a drug's prices,
 // also those that it hasn't lowered.
 QStringList heldByPromotions(const QString& department, const QList<PriceChange>& changes);
-// "东湖店：板蓝根颗粒" for each department with a price of its own, which a change of the drug's leaves
+// Departments, each with the drug that it has a price of its own for: a change of the drug's leaves that
 // alone.
-QStringList keptByDepartments(const QList<PriceChange>& changes);
+QList<std::pair<QString, QString>> keptByDepartments(const QList<PriceChange>& changes);
+void tellKeptPrices(const QList<PriceChange>& changes, Asker& asker);
 
 // The lines that a question is about, by the names of their drugs, which two strengths may share.
 struct Concerned {

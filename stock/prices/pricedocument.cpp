@@ -143,10 +143,8 @@ bool PriceDocument::ask(Posting posting, Asker& asker) {
               priceQuestion(held, "正在促销，结束前仍按促销单中的价格销售")})
             if (!question.isEmpty() && !asker.confirm(question))
                 return false;
-    const QStringList kept =
-        isForAll && posting == Posting::Audit ? keptByDepartments(changedPrices(lines)) : QStringList();
-    if (!kept.isEmpty())
-        asker.inform("以下部门另定了售价，它们的售价不变：\n\n" + kept.join("\n"));
+    if (isForAll && posting == Posting::Audit)
+        tellKeptPrices(changedPrices(lines), asker);
     return GoodsDocument::ask(posting, asker);
 }
 
